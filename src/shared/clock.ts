@@ -1,0 +1,82 @@
+import type { Off } from './emitter.ts';
+
+/** Time and timers, handed in so that no test waits. */
+export interface Clock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  after(milliseconds: number, run: () => void): Off;
+  every(milliseconds: number, run: () => void): Off;
+}
+
+declare const setTimeout: (run: () => void, milliseconds: number) => number;
+declare const setInterval: (run: () => void, milliseconds: number) => number;
+declare const clearTimeout: (timer: number) => void;
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(milliseconds, run) {
+    const timer = setTimeout(run, milliseconds);
+    return () => clearTimeout(timer);
+  },
+  every(milliseconds, run) {
+    const timer = setInterval(run, milliseconds);
+    return () => clearTimeout(timer);
+  },
+};
+
+interface Alarm {
+  at: number;
+  run: () => void;
+  period?: number;
+}
+
+/** A clock that moves only when it is told to. */
+export class ManualClock implements Clock {
+  #now: number;
+  readonly #alarms = new Set<Alarm>();
+
+  constructor(now = 0) {
+    this.#now = now;
+  }
+
+  now(): number {
+    return this.#now;
+  }
+
+  after(milliseconds: number, run: () => void): Off {
+    return this.#set({ at: this.#now + milliseconds, run });
+  }
+
+  every(milliseconds: number, run: () => void): Off {
+    return this.#set({ at: this.#now + milliseconds, run, period: milliseconds });
+  }
+
+  /** Lets time pass; everything that falls due on the way runs in order, at its own moment. */
+  advance(milliseconds: number): void {
+    const end = this.#now + milliseconds;
+    for (let next = this.#next(end); next; next = this.#next(end)) {
+      this.#now = Math.max(this.#now, next.at);
+      if (next.period === undefined) this.#alarms.delete(next);
+      else next.at += Math.max(1, next.period);
+      next.run();
+    }
+    this.#now = end;
+  }
+
+  /** The user sets the clock: the time jumps, timers go on as before. */
+  jump(milliseconds: number): void {
+    this.#now += milliseconds;
+    for (const alarm of this.#alarms) alarm.at += milliseconds;
+  }
+
+  #set(alarm: Alarm): Off {
+    this.#alarms.add(alarm);
+    return () => void this.#alarms.delete(alarm);
+  }
+
+  #next(end: number): Alarm | undefined {
+    let next: Alarm | undefined;
+    for (const alarm of this.#alarms) if (alarm.at <= end && (!next || alarm.at < next.at)) next = alarm;
+    return next;
+  }
+}

@@ -1,0 +1,17 @@
+export type Off = () => void;
+
+/** Listeners by event name. What `on` gives back removes exactly that listener. */
+export class Emitter<Events extends Record<string, unknown[]>> {
+  readonly #listeners = new Map<keyof Events, Set<(details: unknown[]) => void>>();
+
+  on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): Off {
+    const call = (details: unknown[]) => listener(...(details as Events[Name]));
+    const listeners = this.#listeners.get(event) ?? new Set();
+    this.#listeners.set(event, listeners.add(call));
+    return () => void listeners.delete(call);
+  }
+
+  emit<Name extends keyof Events>(event: Name, ...details: Events[Name]): void {
+    for (const call of [...(this.#listeners.get(event) ?? [])]) call(details);
+  }
+}

@@ -1,0 +1,431 @@
+/**
+ * All that the application may ask of a desktop. Names and behaviour follow
+ * Electron's documented API, so that an adapter to it stays a page long.
+ *
+ * Questions that are answered at once (bounds, visible, displays) come from
+ * state that the desktop keeps up to date; commands are carried out in order.
+ * Every listener is removed by the function that `on` gives back.
+ * All lengths are device-independent pixels.
+ */
+
+import type { Off } from '../shared/emitter.ts';
+
+export interface Emits<Events extends Record<string, unknown[]>> {
+  on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): Off;
+}
+
+/** An event that its listener can hold back. */
+export interface Preventable {
+  preventDefault(): void;
+}
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rectangle extends Point, Size {}
+
+export interface Desktop {
+  readonly app: App;
+  readonly screen: Screen;
+  readonly windows: Windows;
+  readonly ipc: Ipc;
+  readonly protocol: Protocol;
+  readonly dialog: Dialog;
+  readonly tray: Trays;
+  readonly clipboard: Clipboard;
+  readonly shell: Shell;
+  readonly safeStorage: SafeStorage;
+  readonly powerMonitor: Emits<PowerEvents>;
+  readonly globalShortcut: GlobalShortcut;
+  readonly notifications: Notifications;
+  readonly utilityProcess: UtilityProcesses;
+  readonly autoUpdater: AutoUpdater;
+}
+
+// ---------------------------------------------------------------- application
+
+export type FolderName = 'userData' | 'logs' | 'appData' | 'desktop' | 'downloads' | 'home' | 'exe';
+
+export type AppEvents = {
+  /** Another launch was refused the single-instance lock; this one should come forward. */
+  'second-instance': [];
+  'window-all-closed': [];
+  /** A request to quit. Held back, it can be repeated with `quit`. */
+  'before-quit': [event: Preventable];
+  /** The quit that really happens. */
+  'will-quit': [];
+  /** The user asked for the application again (macOS: a click on its dock icon). */
+  activate: [];
+};
+
+export interface App extends Emits<AppEvents> {
+  readonly isPackaged: boolean;
+  /** Arguments of this launch, without the executable and the script. */
+  readonly arguments: readonly string[];
+  /** Started with these variables added, the own executable (`getPath('exe')`) runs the script given as its first argument. */
+  readonly scriptModeEnvironment: Readonly<Record<string, string>>;
+  whenReady(): Promise<void>;
+  getVersion(): string;
+  getLocale(): string;
+  /** In order of preference; tags may carry "-" or "_". */
+  getPreferredSystemLanguages(): string[];
+  /** The zone as it is now, also when the user changed it while the application runs. */
+  getSystemTimeZone(): string;
+  getPath(name: FolderName): string;
+  /** Before `whenReady` only. */
+  setPath(name: 'userData' | 'logs', path: string): void;
+  /** The folder of the application: `resources`, `out` and, unpackaged, `src` lie in it. */
+  getAppPath(): string;
+  /** The same folder as other programs can read it (packaged applications may keep the rest in an archive). */
+  getUnpackedPath(): string;
+  requestSingleInstanceLock(): boolean;
+  getLoginItemSettings(): { openAtLogin: boolean };
+  setLoginItemSettings(settings: { openAtLogin: boolean }): void;
+  quit(): void;
+  /** Ends at once: no events, no questions. */
+  exit(code: number): void;
+}
+
+// -------------------------------------------------------------------- screen
+
+export interface Display {
+  /** A whole number that stays the same while the display is attached. */
+  id: number;
+  bounds: Rectangle;
+  workArea: Rectangle;
+  scaleFactor: number;
+  rotation: 0 | 90 | 180 | 270;
+}
+
+export type DisplayMetric = 'bounds' | 'workArea' | 'scaleFactor' | 'rotation';
+
+export type ScreenEvents = {
+  'display-added': [display: Display];
+  'display-removed': [display: Display];
+  'display-metrics-changed': [display: Display, changed: DisplayMetric[]];
+};
+
+export interface Screen extends Emits<ScreenEvents> {
+  /** In a stable order. */
+  getAllDisplays(): Display[];
+  getPrimaryDisplay(): Display;
+  getDisplayNearestPoint(point: Point): Display;
+  /** The display that shares the largest area with the rectangle, else the nearest. */
+  getDisplayMatching(rectangle: Rectangle): Display;
+  /** Asked anew at each call. */
+  getCursorScreenPoint(): Promise<Point>;
+}
+
+// ------------------------------------------------------------------- windows
+
+/** Two always-on-top levels: 'screen-saver' lies above 'floating' and above full-screen applications. */
+export type TopLevel = 'floating' | 'screen-saver';
+
+export interface WindowOptions {
+  /** What this window is to the application; tests find it by this name. */
+  role: string;
+  /** Absolute path of the script that runs in a world of its own before the page. */
+  bridge: string;
+  title: string;
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  transparent?: boolean;
+  /** All true unless told otherwise. */
+  frame?: boolean;
+  hasShadow?: boolean;
+  resizable?: boolean;
+  movable?: boolean;
+  minimizable?: boolean;
+  maximizable?: boolean;
+  fullscreenable?: boolean;
+  /** macOS: full screen without a space of its own. */
+  simpleFullscreen?: boolean;
+  skipTaskbar?: boolean;
+  /** #rrggbb; shown before the page has drawn. */
+  backgroundColor?: string;
+  /** Hides the menu bar until Alt is pressed. */
+  autoHideMenuBar?: boolean;
+  /** The click that activates the window also reaches the page (macOS; elsewhere always so). */
+  acceptFirstMouse?: boolean;
+  /** macOS: leave the window out of Mission Control. */
+  hiddenInMissionControl?: boolean;
+  devTools?: boolean;
+}
+
+export type WindowEvents = {
+  'ready-to-show': [];
+  show: [];
+  hide: [];
+  blur: [];
+  focus: [];
+  /** Also for moves and sizes that the program asked for. */
+  move: [];
+  resize: [];
+  unresponsive: [];
+  closed: [];
+};
+
+export interface Windows {
+  /** Windows are created hidden. */
+  create(options: WindowOptions): DesktopWindow;
+}
+
+export interface DesktopWindow extends Emits<WindowEvents> {
+  readonly id: number;
+  readonly role: string;
+  readonly page: Page;
+  show(): void;
+  /** Shows without taking the focus. */
+  showInactive(): void;
+  hide(): void;
+  focus(): void;
+  /** As if the user closed it. */
+  close(): void;
+  /** Gone at once; `closed` still fires. */
+  destroy(): void;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isDestroyed(): boolean;
+  getBounds(): Rectangle;
+  /** At once and without animation, also on a window that the user cannot resize; places partly off the screen are kept. */
+  setBounds(bounds: Rectangle): void;
+  setPosition(x: number, y: number): void;
+  setTitle(title: string): void;
+  getTitle(): string;
+  setAlwaysOnTop(on: boolean, level?: TopLevel): void;
+  setVisibleOnAllWorkspaces(on: boolean, options?: { visibleOnFullScreen?: boolean }): void;
+  /**
+   * true: clicks and file drags go to what lies below. With `forward` the page
+   * keeps getting mouse moves, and a leave when the pointer leaves the window.
+   */
+  setIgnoreMouseEvents(ignore: boolean, options?: { forward?: boolean }): void;
+  /** macOS only; elsewhere nothing happens and the answer is false. */
+  setSimpleFullScreen(on: boolean): void;
+  isSimpleFullScreen(): boolean;
+  /** A context menu at the pointer. */
+  popUpMenu(items: MenuItem[]): void;
+}
+
+export type PageEvents = {
+  'did-finish-load': [];
+  'console-message': [text: string];
+  'render-process-gone': [reason: string];
+};
+
+export interface Page extends Emits<PageEvents> {
+  /** A page of the packaged renderer folder, by file name ("settings.html"). Rejects when it cannot be loaded. */
+  loadFile(file: string, options?: { query?: Record<string, string> }): Promise<void>;
+  /** The development server; unpackaged runs only. */
+  loadURL(url: string): Promise<void>;
+  reload(): void;
+  getURL(): string;
+  /** Navigation and redirects that the guard refuses are cancelled. New windows and embedded views are always refused. */
+  guardNavigation(isAllowed: (url: string) => boolean): void;
+  send(channel: string, ...payload: unknown[]): void;
+}
+
+// ------------------------------------------------------------------ messages
+
+export interface MessageEvent {
+  /** The page that sent the message. */
+  sender: Page;
+  fromMainFrame: boolean;
+}
+
+export interface Ipc {
+  /** A request with one answer. What the handler throws rejects the caller with its message. */
+  handle(channel: string, handler: (event: MessageEvent, ...args: unknown[]) => unknown): Off;
+  /** One-way messages, in the order in which they were sent. */
+  on(channel: string, listener: (event: MessageEvent, ...args: unknown[]) => void): Off;
+}
+
+// ------------------------------------------------------------ private scheme
+
+export interface SchemePrivileges {
+  standard?: boolean;
+  secure?: boolean;
+  supportFetchAPI?: boolean;
+  stream?: boolean;
+}
+
+export interface SchemeRequest {
+  method: string;
+  url: string;
+}
+
+export interface SchemeAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | null;
+}
+
+export interface Protocol {
+  /** Before `whenReady` only. */
+  registerSchemesAsPrivileged(schemes: { scheme: string; privileges: SchemePrivileges }[]): void;
+  /** Our own pages may read such pictures back from a canvas: the desktop adds that permission to the answer. */
+  handle(scheme: string, handler: (request: SchemeRequest) => SchemeAnswer | Promise<SchemeAnswer>): void;
+}
+
+// ------------------------------------------------------------ dialogs, menus
+
+export interface MessageBoxOptions {
+  type: 'none' | 'info' | 'warning' | 'error' | 'question';
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId?: number;
+  /** The answer to Escape and to a closed box. */
+  cancelId?: number;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface Dialog {
+  /** The index of the pressed button. Modal to the window when there is one. */
+  showMessageBox(window: DesktopWindow | null, options: MessageBoxOptions): Promise<number>;
+  /** The chosen path, or null. */
+  showSaveDialog(
+    window: DesktopWindow | null,
+    options: { title?: string; defaultPath?: string; filters?: FileFilter[] },
+  ): Promise<string | null>;
+  showOpenFolderDialog(
+    window: DesktopWindow | null,
+    options: { title?: string; message?: string; defaultPath?: string; createDirectory?: boolean },
+  ): Promise<string | null>;
+}
+
+export type MenuItem = { type: 'separator' } | { label: string; enabled?: boolean; click?: () => void };
+
+export interface Trays {
+  create(iconPng: Uint8Array): Tray;
+}
+
+export type TrayEvents = { click: [] };
+
+export interface Tray extends Emits<TrayEvents> {
+  setToolTip(text: string): void;
+  /** macOS; elsewhere nothing happens. */
+  setTitle(text: string): void;
+  setContextMenu(items: MenuItem[]): void;
+  destroy(): void;
+}
+
+export interface Clipboard {
+  writeText(text: string): void;
+}
+
+export interface Shell {
+  openExternal(url: string): Promise<void>;
+  /** "" or what went wrong. */
+  openPath(path: string): Promise<string>;
+  showItemInFolder(path: string): void;
+}
+
+// -------------------------------------------------------------- the system's
+
+export interface SafeStorage {
+  isEncryptionAvailable(): boolean;
+  encryptString(text: string): Uint8Array;
+  decryptString(sealed: Uint8Array): string;
+  isAsyncEncryptionAvailable(): Promise<boolean>;
+  encryptStringAsync(text: string): Promise<Uint8Array>;
+  /** `shouldReEncrypt`: the text was sealed in an older way and should be sealed again. */
+  decryptStringAsync(sealed: Uint8Array): Promise<{ result: string; shouldReEncrypt: boolean }>;
+}
+
+export type PowerEvents = {
+  suspend: [];
+  resume: [];
+  'lock-screen': [];
+  'unlock-screen': [];
+};
+
+export interface GlobalShortcut {
+  /** "CommandOrControl+Alt+L"; false when another program has it. */
+  register(accelerator: string, pressed: () => void): boolean;
+  unregister(accelerator: string): void;
+}
+
+export type NotificationEvents = {
+  click: [];
+  close: [];
+  failed: [message: string];
+};
+
+export interface Notification extends Emits<NotificationEvents> {
+  close(): void;
+}
+
+export interface Notifications {
+  isSupported(): boolean;
+  /** A notification with the identifier of an earlier one takes its place. */
+  show(options: { id?: string; title: string; body: string }): Notification;
+}
+
+export type UtilityProcessEvents = {
+  spawn: [];
+  message: [message: unknown];
+  exit: [code: number];
+  error: [error: Error];
+};
+
+export interface UtilityProcess extends Emits<UtilityProcessEvents> {
+  /** Undefined until it has spawned and after it has exited. */
+  readonly pid: number | undefined;
+  /** Structured data, up to 16 MiB. */
+  postMessage(message: unknown): void;
+  kill(): boolean;
+}
+
+export interface UtilityProcesses {
+  /** A Node child with exactly this environment and ignored standard streams. */
+  fork(
+    script: string,
+    args: string[],
+    options: { serviceName: string; cwd?: string; env: Record<string, string>; execArgv?: string[] },
+  ): UtilityProcess;
+}
+
+export interface UpdateInfo {
+  version: string;
+  releaseNotes?: string | { version: string; note: string | null }[] | null;
+}
+
+export interface DownloadProgress {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+}
+
+export type AutoUpdaterEvents = {
+  'checking-for-update': [];
+  'update-available': [info: UpdateInfo];
+  'update-not-available': [info: UpdateInfo];
+  'download-progress': [progress: DownloadProgress];
+  'update-downloaded': [info: UpdateInfo];
+  error: [error: Error];
+};
+
+export interface AutoUpdater extends Emits<AutoUpdaterEvents> {
+  autoDownload: boolean;
+  /** Installs on the quit that really happens, not on one that was held back. */
+  autoInstallOnAppQuit: boolean;
+  checkForUpdates(): Promise<void>;
+  quitAndInstall(): void;
+}
