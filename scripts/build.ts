@@ -9,9 +9,7 @@ const out = join(root, 'out');
 
 async function scripts(folder: string): Promise<string[]> {
   const names = await readdir(join(root, folder));
-  return names
-    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
-    .map((name) => join(root, folder, name));
+  return names.filter((name) => /(?<!\.test|\.d)\.ts$/.test(name)).map((name) => join(root, folder, name));
 }
 
 export async function build(): Promise<void> {
