@@ -1,0 +1,58 @@
+import {
+  chmodSync,
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+
+/** Every step by which a store changes the disk, so that a test can watch the steps or stop between any two. */
+export interface Disk {
+  exists(path: string): boolean;
+  createFolder(path: string): void;
+  /** Fails when the file exists. */
+  create(path: string, mode: number): void;
+  /** Creates or replaces the file; the mode counts for a new one. */
+  write(path: string, content: string | Uint8Array, mode: number): void;
+  copy(from: string, to: string): void;
+  /** Both do nothing on Windows, which knows neither. */
+  setMode(path: string, mode: number): void;
+  flushFolder(path: string): void;
+  flush(path: string): void;
+  rename(from: string, to: string): void;
+  /** A missing file is fine. */
+  remove(path: string): void;
+}
+
+const isWindows = process.platform === 'win32';
+
+function flush(path: string, flags: string): void {
+  const file = openSync(path, flags);
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+export const systemDisk: Disk = {
+  exists: existsSync,
+  createFolder: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
+  create: (path, mode) => writeFileSync(path, '', { mode, flag: 'wx' }),
+  write: (path, content, mode) => writeFileSync(path, content, { mode }),
+  copy: copyFileSync,
+  setMode: (path, mode) => {
+    if (!isWindows) chmodSync(path, mode);
+  },
+  flushFolder: (path) => {
+    if (!isWindows) flush(path, 'r');
+  },
+  flush: (path) => flush(path, 'r+'),
+  rename: renameSync,
+  remove: (path) => rmSync(path, { force: true }),
+};

@@ -1,0 +1,83 @@
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import { type Disk, systemDisk } from './disk.ts';
+
+/**
+ * The real disk for tests, with a list of all that was done to it. At the step `diesAt` the process "is killed":
+ * a write or copy is left half done, anything else undone, and nothing works from then on.
+ */
+export class MortalDisk implements Disk {
+  readonly steps: string[] = [];
+  readonly #diesAt: number;
+
+  constructor(diesAt = Number.POSITIVE_INFINITY) {
+    this.#diesAt = diesAt;
+  }
+
+  get isDead(): boolean {
+    return this.steps.length > this.#diesAt;
+  }
+
+  exists(path: string): boolean {
+    return systemDisk.exists(path);
+  }
+
+  createFolder(path: string): void {
+    this.#step('createFolder', [path], () => systemDisk.createFolder(path));
+  }
+
+  create(path: string, mode: number): void {
+    this.#step('create', [path], () => systemDisk.create(path, mode));
+  }
+
+  write(path: string, content: string | Uint8Array, mode: number): void {
+    const half = content.slice(0, content.length / 2);
+    const write = (part: string | Uint8Array) => systemDisk.write(path, part, mode);
+    this.#step(
+      'write',
+      [path],
+      () => write(content),
+      () => write(half),
+    );
+  }
+
+  copy(from: string, to: string): void {
+    const half = () => readFileSync(from).subarray(0, readFileSync(from).length / 2);
+    this.#step(
+      'copy',
+      [from, to],
+      () => systemDisk.copy(from, to),
+      () => systemDisk.write(to, half(), 0o600),
+    );
+  }
+
+  setMode(path: string, mode: number): void {
+    this.#step('setMode', [path], () => systemDisk.setMode(path, mode));
+  }
+
+  flush(path: string): void {
+    this.#step('flush', [path], () => systemDisk.flush(path));
+  }
+
+  flushFolder(path: string): void {
+    this.#step('flushFolder', [path], () => systemDisk.flushFolder(path));
+  }
+
+  rename(from: string, to: string): void {
+    this.#step('rename', [from, to], () => systemDisk.rename(from, to));
+  }
+
+  remove(path: string): void {
+    this.#step('remove', [path], () => systemDisk.remove(path));
+  }
+
+  #step(name: string, paths: string[], whole: () => void, half?: () => void): void {
+    if (this.isDead) throw new Error('The process is dead');
+    this.steps.push([name, ...paths.map((path) => basename(path))].join(' '));
+    if (this.isDead) {
+      half?.();
+      throw new Error('The process was killed');
+    }
+    whole();
+  }
+}

@@ -1,0 +1,80 @@
+import { dirname, join, parse } from 'node:path';
+import { type Disk, systemDisk } from './disk.ts';
+
+export interface PrivateFileOptions {
+  /** Keeps the file as it was before under its name with ".bak" added. */
+  backup?: boolean;
+  /** By default only the owner reads and writes the file. */
+  mode?: number;
+  /** Path of the temporary file, which must be free. By default the file's name with ".tmp" added; a leftover is replaced. */
+  temporary?: string;
+  /** The containing folder is made when it is missing (default), is closed to other users as well, or is left as it is. */
+  folder?: 'create' | 'close' | 'leave';
+  disk?: Disk;
+}
+
+/**
+ * Writes a file so that whoever opens it, whatever happens on the way, finds the old content or the new, whole.
+ * When it throws, no temporary file is left behind.
+ */
+export function writePrivateFile(path: string, content: string | Uint8Array, options: PrivateFileOptions = {}): void {
+  const { backup = false, mode = 0o600, temporary, folder = 'create', disk = systemDisk } = options;
+  const next = temporary ?? `${path}.tmp`;
+  const previous = `${path}.bak.tmp`;
+  if (folder !== 'leave') disk.createFolder(dirname(path));
+  if (folder === 'close') disk.setMode(dirname(path), 0o700);
+  if (temporary !== undefined) disk.create(next, mode);
+  try {
+    disk.write(next, content, mode);
+    disk.setMode(next, mode);
+    disk.flush(next);
+    if (backup && disk.exists(path)) {
+      copyPrivately(path, previous, disk);
+      disk.rename(previous, `${path}.bak`);
+    }
+    disk.rename(next, path);
+    disk.flushFolder(dirname(path));
+  } catch (error) {
+    removeQuietly(next, disk);
+    if (backup) removeQuietly(previous, disk);
+    throw error;
+  }
+}
+
+/**
+ * Puts an unreadable "name.json" aside as "name.corrupt-<time>.json" and answers the new path.
+ * `keep` leaves the file itself in place too, for as long as nothing better can take it.
+ */
+export function putAside(path: string, options: { now: () => number; keep?: boolean; disk?: Disk }): string {
+  const { now, keep = false, disk = systemDisk } = options;
+  const { dir, name, ext } = parse(path);
+  const candidate = (suffix = '') => join(dir, `${name}.corrupt-${now()}${suffix}${ext}`);
+  let aside = candidate();
+  for (let attempt = 1; disk.exists(aside); attempt++) aside = candidate(`-${attempt}`);
+  if (!keep) {
+    disk.rename(path, aside);
+    disk.setMode(aside, 0o600);
+    return aside;
+  }
+  try {
+    copyPrivately(path, aside, disk);
+  } catch (error) {
+    removeQuietly(aside, disk);
+    throw error;
+  }
+  return aside;
+}
+
+function copyPrivately(from: string, to: string, disk: Disk): void {
+  disk.copy(from, to);
+  disk.setMode(to, 0o600);
+  disk.flush(to);
+}
+
+function removeQuietly(path: string, disk: Disk): void {
+  try {
+    disk.remove(path);
+  } catch {
+    // What stopped the write may also stop the cleaning up; the first failure is the one to report.
+  }
+}
