@@ -1,10 +1,10 @@
 /** The settings as windows see them: no persona text, no keys. */
 
 import type { AppErrorPayload } from './errors.ts';
+import type { InteractionPackRegistry } from './interactionPacks.ts';
 import {
   type CharacterId,
   type ChatHistoryMode,
-  type DockEdge,
   type DockMode,
   type Language,
   type RestScreenPreferences,
@@ -35,6 +35,7 @@ export interface ProviderView {
 
 export interface ProviderPreset {
   id: string;
+  label: string;
   format: ProviderFormat;
   baseURL: string;
   /** The first is the default. */
@@ -59,6 +60,8 @@ export interface PublicConfig {
   desktopArchiveFolderName: string;
   restScreenPreferences: RestScreenPreferences;
   petTossEnabled: boolean;
+  /** Absent while the games are not running. */
+  interactionPacks?: InteractionPackRegistry;
   chatHistoryMode: ChatHistoryMode;
   chatHistoryConsentVersion: 1 | null;
   languagePreference: LanguagePreference;
@@ -80,16 +83,6 @@ export interface PetGuideState {
 export interface LanguageChange {
   preference: LanguagePreference;
   effective: Language;
-}
-
-/** The remembered place of the pet window; what is missing was written by an earlier version. */
-export interface PetPosition {
-  x: number;
-  y: number;
-  windowHeight?: number;
-  edge?: DockEdge;
-  edgeOffsetRatio?: number;
-  displayId?: number;
 }
 
 export type UpdateStatus =
