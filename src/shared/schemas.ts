@@ -1,0 +1,54 @@
+/** Checks for values that come from a page or a file, used by more than one feature. */
+
+import { z } from 'zod';
+import { restSceneIds, restScreenModes } from './values.ts';
+
+/** Without the white space around it. Lengths are UTF-16 units. */
+export const trimmed = (minimum: number, maximum: number) => z.string().trim().min(minimum).max(maximum);
+
+/** Any UUID in the usual form, also of a version that does not exist yet. */
+export const uuid = z.string().regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i);
+
+export const screenCoordinate = z.number().min(-1_000_000).max(1_000_000);
+
+const reservedDeviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/is;
+
+/** One folder name that works on every system. */
+export const archiveFolderName = trimmed(1, 64)
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no file system wants them in a name
+  .refine((name) => !/[/\\\u0000-\u001f]/.test(name), '必须是单层文件夹名')
+  .refine((name) => name !== '.' && name !== '..', '不能是相对路径')
+  .refine((name) => !/[. ]$/.test(name), '不能以句点或空格结尾')
+  .refine((name) => !reservedDeviceName.test(name), '不能使用系统保留名');
+
+export const restScreenPreferences = z.strictObject({
+  mode: z.enum(restScreenModes),
+  fixedSceneId: z.enum(restSceneIds),
+  enabledSceneIds: z
+    .array(z.enum(restSceneIds))
+    .min(1)
+    .max(restSceneIds.length)
+    .refine((ids) => new Set(ids).size === ids.length, '场景不可重复'),
+});
+
+declare const URL: {
+  canParse(text: string): boolean;
+  new (text: string): { protocol: string; hostname: string; username: string; password: string };
+};
+
+const localHosts = ['localhost', '127.0.0.1', '[::1]'];
+
+/** HTTPS, or HTTP to this machine. A path is added to it later, so nothing may follow its own. */
+export function isSafeProviderBaseUrl(text: string): boolean {
+  if (!URL.canParse(text) || /[?#]/.test(text)) return false;
+  const { protocol, hostname, username, password } = new URL(text);
+  if (username || password) return false;
+  return protocol === 'https:' || (protocol === 'http:' && localHosts.includes(hostname));
+}
+
+/** A link that the user's browser may be asked to open. */
+export function isSafeExternalLink(text: string): boolean {
+  if (!URL.canParse(text)) return false;
+  const { protocol, username, password } = new URL(text);
+  return protocol === 'https:' && !username && !password;
+}
