@@ -1,0 +1,77 @@
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import type { Log } from '../base/log.ts';
+import { redactLogValue } from './redaction.ts';
+
+const rotationBytes = 5 * 1024 * 1024;
+const retentionMs = 336 * 60 * 60 * 1000;
+
+const isLogFile = (name: string) => name.startsWith('vantrel-') && name.endsWith('.jsonl');
+
+/** Whether an earlier launch left its log: asked before this launch writes its own. */
+export function detectPriorLaunch(directory: string): boolean {
+  try {
+    return readdirSync(directory).some(isLogFile);
+  } catch {
+    return false;
+  }
+}
+
+/** JSON lines, one file a day (UTC). It never disturbs whoever writes to it. */
+export class DiagnosticLog implements Log {
+  readonly #clock: Clock;
+  /** None while logging is off. */
+  #directory: string | undefined;
+
+  constructor({ clock }: { clock: Clock }) {
+    this.#clock = clock;
+  }
+
+  initLogging({ directory, version }: { directory: string; version: string }): void {
+    try {
+      mkdirSync(directory, { recursive: true });
+      this.#removeOldFiles(directory);
+      this.#directory = directory;
+      this.logInfo('app.start', { version, platform: process.platform, arch: process.arch });
+    } catch (error) {
+      console.error('[logging] 初始化失败：', error);
+    }
+  }
+
+  getLogDirectory(): string {
+    if (this.#directory === undefined) throw new Error('日志系统尚未初始化');
+    return this.#directory;
+  }
+
+  logInfo(event: string, details: Record<string, unknown> = {}): void {
+    this.#write('info', event, details);
+  }
+
+  logError(event: string, error: unknown, details: Record<string, unknown> = {}): void {
+    this.#write('error', event, { ...details, error });
+  }
+
+  #write(level: 'info' | 'error', event: string, details: Record<string, unknown>): void {
+    if (this.#directory === undefined) return;
+    try {
+      const now = this.#clock.now();
+      const timestamp = new Date(now).toISOString();
+      const day = join(this.#directory, `vantrel-${timestamp.slice(0, 10)}`);
+      const file = `${day}.jsonl`;
+      const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+      if (size >= rotationBytes) renameSync(file, `${day}-${now}.jsonl`);
+      const record = { timestamp, level, event, details: redactLogValue(details) };
+      appendFileSync(file, `${JSON.stringify(record)}\n`, { mode: 0o600 });
+    } catch (error) {
+      console.error('[logging] 写入日志失败：', error);
+    }
+  }
+
+  #removeOldFiles(directory: string): void {
+    for (const name of readdirSync(directory).filter(isLogFile)) {
+      const file = join(directory, name);
+      if (this.#clock.now() - statSync(file).mtimeMs > retentionMs) rmSync(file);
+    }
+  }
+}
