@@ -37,3 +37,65 @@ export interface ProactiveSourceContext {
   language: Language;
   text: string;
 }
+
+export const routineReminderTypes = [
+  'hydration',
+  'meal',
+  'vision_break',
+  'movement',
+  'short_rest',
+  'wrap_up',
+  'sleep',
+] as const;
+export type RoutineReminderType = (typeof routineReminderTypes)[number];
+
+interface Emitted {
+  id: string;
+  contentId: string;
+  packId: string;
+  moment: ProactiveMoment;
+  language: Language;
+  text: string;
+  /** ISO times in UTC. */
+  emittedAt: string;
+  expiresAt: string;
+}
+
+/** What the pet says now of its own accord; there is at most one. */
+export type ProactivePrompt =
+  | (Emitted & {
+      origin: 'companion';
+      source: ProactiveSource;
+      kind: ProactiveSourceKind;
+      primaryCategory: ProactiveCategory;
+    })
+  | (Emitted & {
+      origin: 'routine-reminder';
+      source: 'compiled-fallback' | 'remote-cache';
+      kind: 'conversation_seed';
+      reminderType: RoutineReminderType;
+    });
+
+export const proactiveFeedbackValues = ['like', 'dislike'] as const;
+export type ProactiveFeedback = (typeof proactiveFeedbackValues)[number];
+
+export interface ProactiveFeedbackResult {
+  ok: boolean;
+  changed: boolean;
+  /** None after it was taken back. */
+  feedback: ProactiveFeedback | null;
+}
+
+/** While any of these holds, the pet does not speak first. */
+export interface ProactiveUiBusy {
+  dragging: boolean;
+  composing: boolean;
+  modal: boolean;
+  docked: boolean;
+}
+
+/** What the pet says when it is tapped. */
+export interface TapReply {
+  id: string;
+  text: string;
+}

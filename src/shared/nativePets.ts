@@ -1,0 +1,55 @@
+/** The characters as pets of other programs. */
+
+import type { OverviewActionResult } from './overviewAction.ts';
+import type {
+  NativePetInstallState,
+  NativePetSelectionState,
+  NativePetTarget,
+  NativePetVerificationState,
+} from './values.ts';
+
+export const nativePetErrorCodes = [
+  'RESOURCE_MISSING',
+  'RESOURCE_INVALID',
+  'UNSAFE_INSTALLATION',
+  'INSTALL_FAILED',
+  'RESTORE_UNAVAILABLE',
+  'RESTORE_FAILED',
+  'NOT_READY',
+  'EXPORT_CANCELLED',
+  'EXPORT_FAILED',
+] as const;
+export type NativePetErrorCode = (typeof nativePetErrorCodes)[number];
+
+export interface NativePetPackageSummary {
+  id: string;
+  displayName: string;
+  description: string;
+  expectedVersion: string;
+  installState: NativePetInstallState;
+}
+
+export interface NativePetPackageStatus extends NativePetPackageSummary {
+  /** What the last installation replaced can be put back. */
+  backupAvailable: boolean;
+}
+
+export interface NativePetSurfaceStatus {
+  surface: NativePetTarget;
+  selection: NativePetSelectionState;
+  /** Whether the user has seen the pet there. */
+  verification: NativePetVerificationState;
+  verifiedAt: string | null;
+}
+
+export interface NativePetOverview {
+  schemaVersion: 2;
+  selectedPetId: string;
+  packages: NativePetPackageSummary[];
+  package: NativePetPackageStatus;
+  surfaces: Record<NativePetTarget, NativePetSurfaceStatus>;
+  /** The picture that the user uploads by hand. */
+  webAsset: { fileName: string; version: string; sizeBytes: number; available: boolean };
+}
+
+export type NativePetActionResult = OverviewActionResult<NativePetOverview, NativePetErrorCode>;
