@@ -1,16 +1,20 @@
 /** One build for everything that runs: main, host program, bridges, pages. */
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
+import type { WindowRole } from '../src/shared/channels/row.ts';
+import { bridgeMethods } from '../src/shared/channels/table.ts';
 
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
 
-async function scripts(folder: string): Promise<string[]> {
-  const names = await readdir(join(root, folder));
-  return names.filter((name) => /(?<!\.test|\.d)\.ts$/.test(name)).map((name) => join(root, folder, name));
-}
+const bridges: Record<string, WindowRole> = {
+  pet: 'pet',
+  drop: 'pet-drop',
+  settings: 'settings',
+  chat: 'chat',
+  rest: 'rest-screen',
+};
 
 export async function build(): Promise<void> {
   await Promise.all([
@@ -34,8 +38,12 @@ export async function build(): Promise<void> {
       external: ['gi://*', 'cairo', 'system'],
     }),
     esbuild({
-      entryPoints: await scripts('src/bridges'),
+      entryPoints: Object.keys(bridges).map((name) => join(root, `src/bridges/${name}.ts`)),
       outdir: join(out, 'bridges'),
+      // Each bridge gets its own lines of the table, without the schemas.
+      define: Object.fromEntries(
+        Object.entries(bridges).map(([name, role]) => [`methodsOf.${name}`, JSON.stringify(bridgeMethods(role))]),
+      ),
       bundle: true,
       format: 'iife',
       target: 'safari16',

@@ -1,1 +1,3 @@
-export {};
+import { createCalls } from './calls.ts';
+
+vantrelHost.expose('api', createCalls(methodsOf.drop, vantrelHost));

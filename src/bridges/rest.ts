@@ -1,1 +1,3 @@
-export {};
+import { createCalls } from './calls.ts';
+
+vantrelHost.expose('restScreen', createCalls(methodsOf.rest, vantrelHost));

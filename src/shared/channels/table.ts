@@ -6,7 +6,7 @@ import { conversationChannels } from './conversation.ts';
 import { agentRuntimeChannels, applicationRuntimeChannels, nativePetChannels, wechatChannels } from './integrations.ts';
 import { archiveChannels, petChannels, windowChannels } from './pet.ts';
 import { pluginChannels, updateChannels } from './plugins.ts';
-import type { AnyRow, WindowRole } from './row.ts';
+import type { AnyRow, Shaping, WindowRole } from './row.ts';
 
 export const channels = {
   ...configChannels,
@@ -32,3 +32,21 @@ export const channelRows: readonly (readonly [channel: string, row: AnyRow])[] =
 
 /** The windows whose bridge offers a row. */
 export const bridgesOf = (row: AnyRow): readonly WindowRole[] => row.bridges ?? row.roles;
+
+export interface BridgeMethod {
+  name: string;
+  channel: string;
+  kind: AnyRow['kind'];
+  shape?: Shaping;
+}
+
+/** All that the bridge of a window needs to know of the table; the build writes it into the script. */
+export const bridgeMethods = (role: WindowRole): BridgeMethod[] =>
+  channelRows
+    .filter(([, row]) => bridgesOf(row).includes(role))
+    .map(([channel, row]) => ({
+      name: row.method,
+      channel,
+      kind: row.kind,
+      ...('shape' in row && { shape: row.shape }),
+    }));
