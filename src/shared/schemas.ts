@@ -36,14 +36,16 @@ declare const URL: {
   new (text: string): { protocol: string; hostname: string; username: string; password: string };
 };
 
-const localHosts = ['localhost', '127.0.0.1', '[::1]'];
+/** HTTPS, or HTTP to this machine. */
+export function isEncryptedOrLocal({ protocol, hostname }: { protocol: string; hostname: string }): boolean {
+  return protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname));
+}
 
-/** HTTPS, or HTTP to this machine. A path is added to it later, so nothing may follow its own. */
+/** A path is added to it later, so nothing may follow its own. */
 export function isSafeProviderBaseUrl(text: string): boolean {
   if (!URL.canParse(text) || /[?#]/.test(text)) return false;
-  const { protocol, hostname, username, password } = new URL(text);
-  if (username || password) return false;
-  return protocol === 'https:' || (protocol === 'http:' && localHosts.includes(hostname));
+  const url = new URL(text);
+  return !url.username && !url.password && isEncryptedOrLocal(url);
 }
 
 /** A link that the user's browser may be asked to open. */

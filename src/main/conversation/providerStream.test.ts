@@ -1,19 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type FakeProvider, type FakeReply, startFakeProvider } from '../../../test/fakes/provider.ts';
 import { AppError } from '../../shared/errors.ts';
-import { createStreamChat, type ProviderChatRequest, type ProviderRules } from './providerStream.ts';
+import { createStreamChat, type ProviderChatRequest } from './providerStream.ts';
 
 const apiKey = 'geheim-42';
-const rules: ProviderRules = {
-  assertSafeBaseUrl: (baseURL) => {
-    if (!URL.canParse(baseURL)) throw new AppError('INVALID_BASE_URL');
-  },
-  requireThinkingControlFields: () => ({ enable_thinking: false }),
-  joinEndpoint: (baseURL, path) => baseURL + path,
-  redactProviderSecret: (text, key) => text.replaceAll(key, '***'),
-  readHttpError: async (response) => new AppError('HTTP_ERROR', { status: response.status }),
-};
-const streamChat = createStreamChat(rules);
+const streamChat = createStreamChat(() => ({ enable_thinking: false }));
 
 let provider: FakeProvider;
 beforeAll(async () => {
@@ -70,11 +61,11 @@ test('each format asks in its own way and streams the same text', async () => {
 
 const error = (detail?: string) => ({ code: 'PROVIDER_RETURNED_ERROR', ...(detail && { detail }) });
 test.each<[string, 'openai' | 'anthropic', FakeReply, string[], unknown]>([
-  ['a failed status', 'openai', { status: 429 }, [], { code: 'HTTP_ERROR', params: { status: 429 } }],
+  ['a failed status', 'openai', { status: 429, body: '' }, [], { code: 'HTTP_RATE_LIMITED' }],
   [
     'a redirect',
     'anthropic',
-    { status: 307, headers: { Location: '/elsewhere' } },
+    { status: 307, headers: { Location: '/elsewhere' }, body: '' },
     [],
     { code: 'HTTP_ERROR', params: { status: 307 } },
   ],

@@ -1,0 +1,28 @@
+import { isSafeProviderBaseUrl } from '../../shared/schemas.ts';
+import type { ActiveProvider } from '../base/providerRequest.ts';
+
+const id = 'e2e-local';
+const model = 'e2e-model';
+
+/** In development runs a provider on this machine can take the place of the active one, so that tests chat without a key. */
+export function resolveE2ELocalProvider(run: {
+  isPackaged: boolean;
+  environment: Readonly<Record<string, string | undefined>>;
+}): ActiveProvider | null {
+  const { VANTREL_USER_DATA_DIR, VANTREL_E2E_LOCAL_PROVIDER_URL: address = '' } = run.environment;
+  if (run.isPackaged || !VANTREL_USER_DATA_DIR || !isLocalAddress(address)) return null;
+  const baseURL = new URL(address).href.replace(/\/$/, '');
+  return { id, format: 'openai', baseURL, model, apiKey: 'e2e-placeholder', internalE2EFixture: true };
+}
+
+const isLocalAddress = (address: string) => isSafeProviderBaseUrl(address) && new URL(address).protocol === 'http:';
+
+export function isLocalProvider(choice: {
+  providerId: string;
+  baseURL: string;
+  model: string;
+  internalE2EFixture?: boolean;
+}): boolean {
+  const { providerId, baseURL, internalE2EFixture = false } = choice;
+  return internalE2EFixture && providerId === id && choice.model === model && isLocalAddress(baseURL);
+}
