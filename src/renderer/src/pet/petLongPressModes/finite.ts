@@ -1,0 +1,8 @@
+export function requireFinite(message: string, ...values: number[]): void {
+  if (!values.every(Number.isFinite)) throw new TypeError(message);
+}
+
+/** Names the first value that is none. */
+export function requireEachFinite(values: Record<string, number>): void {
+  for (const [name, value] of Object.entries(values)) requireFinite(`${name} must be finite`, value);
+}
