@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { SwitchableFeature } from './switchableFeature.ts';
+
+function lamp() {
+  const seen: string[] = [];
+  const failures: string[] = [];
+  const step = async (name: string) => {
+    await Promise.resolve();
+    seen.push(name);
+    if (failures.shift() === name) throw new Error(`${name} failed`);
+  };
+  const feature = new SwitchableFeature({
+    start: async () => {
+      await step('start');
+      return 'light';
+    },
+    stop: async () => {
+      seen.push(feature.running ?? 'dark');
+      await step('stop');
+    },
+    unavailable: 'no light',
+  });
+  return { feature, seen, failures };
+}
+
+test('a feature runs while it is both switched on and ready', async () => {
+  const { feature, seen } = lamp();
+  await feature.setActive(true);
+  expect(seen).toEqual([]);
+  expect(() => feature.current()).toThrow('no light');
+  await feature.setReady();
+  await feature.setReady();
+  expect(feature.current()).toBe('light');
+  expect(seen).toEqual(['start']);
+});
+
+test('switched off during its start, it starts, then stops; nobody reaches it meanwhile', async () => {
+  const { feature, seen } = lamp();
+  await Promise.all([feature.setReady(), feature.setActive(true), feature.setActive(false)]);
+  expect(seen).toEqual(['start', 'dark', 'stop']);
+  expect(feature.running).toBeUndefined();
+});
+
+test('a failure reaches its own caller, and the next attempt works', async () => {
+  const { feature, failures, seen } = lamp();
+  failures.push('start', '', 'stop');
+  await feature.setReady();
+  await expect(feature.setActive(true)).rejects.toThrow('start failed');
+  await feature.setActive(true);
+  expect(feature.current()).toBe('light');
+  await expect(feature.setActive(false)).rejects.toThrow('stop failed');
+  expect(feature.running).toBeUndefined();
+  expect(seen).toEqual(['start', 'start', 'dark', 'stop']);
+});

@@ -1,0 +1,132 @@
+import type { Clock } from '../../shared/clock.ts';
+import type { Language, RestScreenPreferences } from '../../shared/values.ts';
+import type { Desktop, DesktopWindow, Display, Rectangle } from '../../shell/desktop.ts';
+import type { PageWindows } from '../base/pageWindows.ts';
+
+/** How long the desktop needs after a window has left full screen. */
+const settlingMilliseconds = 220;
+
+interface RestScreenWindowEntry {
+  window: DesktopWindow;
+  /** The window that takes the focus. */
+  host: boolean;
+  bounds: Rectangle;
+}
+
+export interface RestScreenRequest {
+  hostDisplayId: number;
+  language: Language;
+  preferences: RestScreenPreferences;
+  /** A window broke or was closed by somebody else. */
+  onLost: () => void;
+}
+
+/** One window over every display. The set comes and goes as a whole. */
+export class RestScreenWindows {
+  readonly #screen: Pick<Desktop['screen'], 'getAllDisplays'>;
+  readonly #windows: PageWindows;
+  readonly #clock: Clock;
+  #entries = new Map<number, RestScreenWindowEntry>();
+  #onLost: (() => void) | undefined;
+  readonly #inTeardown = new WeakSet<DesktopWindow>();
+
+  constructor(given: { screen: Pick<Desktop['screen'], 'getAllDisplays'>; windows: PageWindows; clock: Clock }) {
+    this.#screen = given.screen;
+    this.#windows = given.windows;
+    this.#clock = given.clock;
+  }
+
+  async createRestScreenWindows(request: RestScreenRequest): Promise<void> {
+    await this.destroyRestScreenWindows();
+    const displays = this.#screen.getAllDisplays();
+    const host = displays.find(({ id }) => id === request.hostDisplayId) ?? displays[0];
+    if (!host) throw new Error('没有可用于陪伴休息屏的显示器');
+    this.#onLost = request.onLost;
+    const startedAt = this.#clock.now();
+    try {
+      await Promise.all(displays.map((display) => this.#open(display, display === host, startedAt, request)));
+    } catch (error) {
+      await this.destroyRestScreenWindows();
+      throw error;
+    }
+    this.showRestScreenWindows();
+  }
+
+  /** The host comes last, so that it keeps the focus. */
+  showRestScreenWindows(): void {
+    for (const { window, host, bounds } of [...this.#entries.values()].sort(
+      (a, b) => Number(a.host) - Number(b.host),
+    )) {
+      if (window.isDestroyed()) continue;
+      window.setBounds(bounds);
+      if (host) window.show();
+      else window.showInactive();
+      window.setSimpleFullScreen(true);
+      window.setBounds(bounds);
+    }
+  }
+
+  hideRestScreenWindows(): void {
+    for (const { window } of this.#entries.values()) if (!window.isDestroyed()) window.hide();
+  }
+
+  async destroyRestScreenWindows(): Promise<void> {
+    const windows = [...this.#entries.values()].map(({ window }) => window).filter((window) => !window.isDestroyed());
+    this.#entries = new Map();
+    this.#onLost = undefined;
+    const leaving = windows.filter((window) => window.isSimpleFullScreen());
+    for (const window of windows) {
+      this.#inTeardown.add(window);
+      if (leaving.includes(window)) window.setSimpleFullScreen(false);
+      window.destroy();
+    }
+    if (leaving.length > 0) await new Promise<void>((done) => void this.#clock.after(settlingMilliseconds, done));
+  }
+
+  async #open(display: Display, host: boolean, startedAt: number, request: RestScreenRequest): Promise<void> {
+    const { id, bounds } = display;
+    const window = this.#windows.open('rest-screen', {
+      ...bounds,
+      title: 'Vantrel Pal · Companion Rest Screen',
+      backgroundColor: '#24252b',
+      frame: false,
+      resizable: false,
+      movable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: process.platform === 'darwin',
+      simpleFullscreen: true,
+      skipTaskbar: true,
+      hasShadow: false,
+      autoHideMenuBar: true,
+      hiddenInMissionControl: true,
+    });
+    const entry: RestScreenWindowEntry = { window, host, bounds };
+    this.#entries.set(id, entry);
+    window.setAlwaysOnTop(true, 'screen-saver');
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    window.setBounds(bounds);
+
+    const lost = () => {
+      if (!this.#inTeardown.has(window)) this.#onLost?.();
+    };
+    window.on('unresponsive', lost);
+    window.page.on('render-process-gone', lost);
+    window.on('closed', () => {
+      if (this.#entries.get(id) === entry) this.#entries.delete(id);
+      lost();
+    });
+    this.#windows.forwardRendererConsole(window, `[rest-screen:${id}]`);
+
+    const { mode, fixedSceneId, enabledSceneIds } = request.preferences;
+    await this.#windows.loadRendererPage(window, {
+      displayId: String(id),
+      host: host ? '1' : '0',
+      lang: request.language,
+      sessionStartedAt: String(startedAt),
+      restScreenMode: mode,
+      restScreenFixedSceneId: fixedSceneId,
+      restScreenEnabledSceneIds: enabledSceneIds.join(','),
+    });
+  }
+}
