@@ -38,6 +38,13 @@ export async function build(): Promise<void> {
       external: ['gi://*', 'cairo', 'system'],
     }),
     esbuild({
+      entryPoints: ['pageWorld', 'bridgeWorld'].map((name) => join(root, `src/shell/linux-host/page/${name}.ts`)),
+      outdir: join(out, 'host'),
+      bundle: true,
+      format: 'iife',
+      target: 'safari16',
+    }),
+    esbuild({
       entryPoints: Object.keys(bridges).map((name) => join(root, `src/bridges/${name}.ts`)),
       outdir: join(out, 'bridges'),
       // Each bridge gets its own lines of the table, without the schemas.

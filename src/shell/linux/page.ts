@@ -1,0 +1,87 @@
+import { Emitter } from '../../shared/emitter.ts';
+import type { Page, PageEvents } from '../desktop.ts';
+import { pageFolder } from '../linux-host/addresses.ts';
+import type { HostProcess } from './hostProcess.ts';
+import { type PageMessages, packed, type ToPage } from './pageMessages.ts';
+
+export interface LinuxPageOptions {
+  windowId: number;
+  host: HostProcess;
+  messages: PageMessages;
+}
+
+export class LinuxPage extends Emitter<PageEvents> implements Page {
+  readonly #options: LinuxPageOptions;
+  #url = '';
+  #loading: PromiseWithResolvers<void> | undefined;
+  #mayNavigate: (url: string) => boolean = () => false;
+
+  constructor(options: LinuxPageOptions) {
+    super();
+    this.#options = options;
+  }
+
+  /** Shows on a new host what the old one showed. */
+  restore(): void {
+    const { host, windowId } = this.#options;
+    if (this.#url) host.tell('loadPage', windowId, this.#url);
+  }
+
+  loadFile(file: string, { query = {} }: { query?: Record<string, string> } = {}): Promise<void> {
+    const parameters = String(new URLSearchParams(query));
+    return this.loadURL(pageFolder + file + (parameters && `?${parameters}`));
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.#loading?.reject(new Error(`${this.#url} gave way to ${url}`));
+    this.#loading = Promise.withResolvers();
+    this.#url = url;
+    this.restore();
+    return this.#loading.promise;
+  }
+
+  reload(): void {
+    this.#options.host.tell('reloadPage', this.#options.windowId);
+  }
+
+  getURL(): string {
+    return this.#url;
+  }
+
+  guardNavigation(isAllowed: (url: string) => boolean): void {
+    this.#mayNavigate = isAllowed;
+  }
+
+  send(channel: string, ...payload: unknown[]): void {
+    this.#tell({ push: channel, args: packed(payload) });
+  }
+
+  // What the host reports.
+
+  mayNavigate(url: string): boolean {
+    return this.#mayNavigate(url);
+  }
+
+  loaded(url: string, error: string | null): void {
+    const loading = this.#loading;
+    this.#loading = undefined;
+    if (error === null) {
+      this.#url = url;
+      loading?.resolve();
+      this.emit('did-finish-load');
+    } else loading?.reject(new Error(`${url} cannot be loaded: ${error}`));
+  }
+
+  said(message: string): void {
+    this.#options.messages.receive(
+      this,
+      message,
+      (answer) => this.#tell(answer),
+      (text) => this.emit('console-message', text),
+    );
+  }
+
+  #tell(message: ToPage): void {
+    this.#options.host.tell('tellPage', this.#options.windowId, JSON.stringify(message));
+  }
+}

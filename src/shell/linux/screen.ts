@@ -1,0 +1,82 @@
+import { Emitter } from '../../shared/emitter.ts';
+import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, Size } from '../desktop.ts';
+import type { Displays } from '../linux-host/protocol.ts';
+
+/** Length of what two stretches share; below zero, how far they lie apart. */
+const overlap = (a: number, aLength: number, b: number, bLength: number): number =>
+  Math.min(a + aLength, b + bLength) - Math.max(a, b);
+
+const sharedArea = (a: Rectangle, b: Rectangle): number =>
+  Math.max(0, overlap(a.x, a.width, b.x, b.width)) * Math.max(0, overlap(a.y, a.height, b.y, b.height));
+
+const distance = (a: Rectangle, b: Rectangle): number =>
+  Math.hypot(Math.max(0, -overlap(a.x, a.width, b.x, b.width)), Math.max(0, -overlap(a.y, a.height, b.y, b.height)));
+
+const metrics: DisplayMetric[] = ['bounds', 'workArea', 'scaleFactor', 'rotation'];
+
+export class LinuxScreen extends Emitter<ScreenEvents> implements Screen {
+  readonly #askCursor: () => Promise<Point>;
+  #displays: Displays = { all: [], primary: 0 };
+
+  constructor(askCursor: () => Promise<Point>) {
+    super();
+    this.#askCursor = askCursor;
+  }
+
+  getAllDisplays(): Display[] {
+    return structuredClone(this.#displays.all);
+  }
+
+  getPrimaryDisplay(): Display {
+    const { all, primary } = this.#displays;
+    const display = all.find(({ id }) => id === primary) ?? all[0];
+    if (!display) throw new Error('No display is attached');
+    return structuredClone(display);
+  }
+
+  getDisplayNearestPoint(point: Point): Display {
+    return this.getDisplayMatching({ ...point, width: 0, height: 0 });
+  }
+
+  getDisplayMatching(rectangle: Rectangle): Display {
+    let best = this.getPrimaryDisplay();
+    for (const display of this.getAllDisplays()) {
+      const more = sharedArea(display.bounds, rectangle) - sharedArea(best.bounds, rectangle);
+      const nearer = distance(display.bounds, rectangle) < distance(best.bounds, rectangle);
+      if (more > 0 || (more === 0 && nearer)) best = display;
+    }
+    return best;
+  }
+
+  getCursorScreenPoint(): Promise<Point> {
+    return this.#askCursor();
+  }
+
+  /** The middle of the primary display. */
+  middle({ width, height }: Size): Rectangle {
+    const { workArea } = this.getPrimaryDisplay();
+    return {
+      x: Math.round(workArea.x + (workArea.width - width) / 2),
+      y: Math.round(workArea.y + (workArea.height - height) / 2),
+      width,
+      height,
+    };
+  }
+
+  /** Takes over what the host sees now and tells what is different. */
+  update(displays: Displays): void {
+    const before = this.#displays.all;
+    this.#displays = displays;
+    const among = (list: Display[], { id }: Display) => list.find((display) => display.id === id);
+    for (const display of before) if (!among(displays.all, display)) this.emit('display-removed', display);
+    for (const display of displays.all) {
+      const old = among(before, display);
+      if (!old) {
+        this.emit('display-added', display);
+        continue;
+      }
+      const changed = metrics.filter((name) => JSON.stringify(old[name]) !== JSON.stringify(display[name]));
+      if (changed.length) this.emit('display-metrics-changed', display, changed);
+    }
+  }
+}

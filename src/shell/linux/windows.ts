@@ -1,0 +1,43 @@
+import type { DesktopWindow, Rectangle, Size, WindowOptions, Windows } from '../desktop.ts';
+import type { HostProcess } from './hostProcess.ts';
+import type { PageMessages } from './pageMessages.ts';
+import { LinuxWindow } from './window.ts';
+
+export interface LinuxWindowsOptions {
+  host: HostProcess;
+  messages: PageMessages;
+  /** Where a window of this size stands when nobody says. */
+  middle(size: Size): Rectangle;
+  allClosed(): void;
+}
+
+export class LinuxWindows implements Windows {
+  readonly #options: LinuxWindowsOptions;
+  readonly #windows = new Map<number, LinuxWindow>();
+  #lastId = 0;
+
+  constructor(options: LinuxWindowsOptions) {
+    this.#options = options;
+  }
+
+  create(options: WindowOptions): DesktopWindow {
+    const { host, messages, middle, allClosed } = this.#options;
+    const { x, y, width, height } = middle(options);
+    const bounds = { x: options.x ?? x, y: options.y ?? y, width, height };
+    const window = new LinuxWindow({ id: ++this.#lastId, options, bounds, host, messages });
+    this.#windows.set(window.id, window);
+    window.on('closed', () => {
+      this.#windows.delete(window.id);
+      if (!this.#windows.size) allClosed();
+    });
+    return window;
+  }
+
+  get(id: number): LinuxWindow | undefined {
+    return this.#windows.get(id);
+  }
+
+  get all(): LinuxWindow[] {
+    return [...this.#windows.values()];
+  }
+}
