@@ -131,13 +131,14 @@ export interface DesktopArchiveResult {
   errorCode?: DesktopArchiveErrorCode;
 }
 
-/** What pages, tray and start-up may ask of the pet's window. Without a window nothing happens. */
+/** What pages, tray and start-up may ask of the pet's window. Without a window the other operations do nothing. */
 export interface PetWindowOperations {
   currentPetWindowState(): PetWindowState;
   /** [0, 0] without a window. */
   petWindowPosition(): WindowPoint;
 
-  showPetWindow(): void;
+  /** Shows the window that exists, else opens one. */
+  createPetWindow(): void;
   /** Ends a patrol first. */
   hidePetWindow(): void;
   togglePetWindow(): void;

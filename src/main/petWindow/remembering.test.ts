@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PetPosition } from '../../shared/petWindow.ts';
-import { describePetPlace, restorePetPlace } from './remembering.ts';
+import { describePlace, restorePlace } from './remembering.ts';
 
 const primary = { id: 1, x: 0, y: 0, width: 1920, height: 1040 };
 const second = { id: 2, x: -1280, y: 200, width: 1280, height: 800 };
@@ -19,13 +19,13 @@ test.each<[string, PetPosition | null, object]>([
     { x: -1040, y: 780, edge: 'bottom', edgeOffsetRatio: 0.25, displayId: 2 },
   ],
 ])('the pet comes back to its place: %s', (_name, saved, place) => {
-  expect(restorePetPlace(saved, [primary, second], primary)).toMatchObject(place);
+  expect(restorePlace(saved, [primary, second], primary)).toMatchObject(place);
 });
 
 test('a docked pet is remembered by how far along its edge it sits', () => {
   const bounds = { x: 1600, y: 205, width: 320, height: 220 };
-  const place = describePetPlace(bounds, 'right', [primary, second]);
+  const place = describePlace(bounds, 'right', [primary, second]);
   expect(place).toEqual({ x: 1600, y: 205, windowHeight: 220, edge: 'right', edgeOffsetRatio: 0.25, displayId: 1 });
-  expect(restorePetPlace(place, [primary, second], primary)).toEqual(place);
-  expect(describePetPlace(bounds, 'free', [primary])).not.toHaveProperty('edgeOffsetRatio');
+  expect(restorePlace(place, [primary, second], primary)).toEqual(place);
+  expect(describePlace(bounds, 'free', [primary])).not.toHaveProperty('edgeOffsetRatio');
 });

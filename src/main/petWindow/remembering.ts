@@ -23,7 +23,7 @@ const cornerInset = 24;
 const compactSize = layoutSizes.compact;
 
 /** The whole record, as this version writes it. */
-export interface PetPlace extends PetPosition {
+export interface RememberedPlace extends PetPosition {
   windowHeight: number;
   edge: DockEdge;
   displayId: number;
@@ -39,7 +39,7 @@ export function isReachable(rectangle: Rectangle, workAreas: readonly WorkArea[]
 }
 
 /** What is remembered of a pet at rest in its compact window. */
-export function describePetPlace(bounds: Rectangle, edge: DockEdge, workAreas: readonly WorkArea[]): PetPlace {
+export function describePlace(bounds: Rectangle, edge: DockEdge, workAreas: readonly WorkArea[]): RememberedPlace {
   const area = nearestWorkArea(bounds, workAreas);
   return {
     x: bounds.x,
@@ -77,11 +77,11 @@ export function placeDockedPet(edge: Exclude<DockEdge, 'free'>, share: number, w
 }
 
 /** Where the pet goes at launch, and whenever its place is no longer on any display. */
-export function restorePetPlace(
+export function restorePlace(
   saved: PetPosition | null,
   workAreas: readonly WorkArea[],
   primary: Rectangle,
-): PetPlace {
+): RememberedPlace {
   const origin = restorePetPosition(saved ? bottomAnchoredSavedPosition(saved) : undefined, workAreas, primary);
   const { edge = 'free', edgeOffsetRatio, displayId } = saved ?? {};
   const area =

@@ -1,0 +1,114 @@
+import type { Push } from '../../shared/channels/calls.ts';
+import type { DropTargetRect } from '../../shared/petWindow.ts';
+import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
+import type { PageWindows } from '../base/pageWindows.ts';
+import type { PetWhereabouts } from './whereabouts.ts';
+import { roundedBounds } from './workAreas.ts';
+
+const isSame = (one: Rectangle | null, other: Rectangle): boolean =>
+  one !== null && (['x', 'y', 'width', 'height'] as const).every((key) => one[key] === other[key]);
+
+/**
+ * A window that cannot be seen and lies under the character. The pet's own window lets the mouse
+ * through wherever nothing is drawn, and with it the files that are dropped there.
+ */
+export class DropTarget {
+  readonly #pet: PetWhereabouts;
+  readonly #windows: PageWindows;
+  readonly #push: Push;
+  #isActive = true;
+  #window: DesktopWindow | null = null;
+  #character: DropTargetRect | null = null;
+  #lastBounds: Rectangle | null = null;
+
+  constructor(given: { pet: PetWhereabouts; windows: PageWindows; push: Push }) {
+    this.#pet = given.pet;
+    this.#windows = given.windows;
+    this.#push = given.push;
+    this.#pet.changes.on('placed', () => this.sync());
+  }
+
+  get window(): DesktopWindow | null {
+    return this.#window?.isDestroyed() ? null : this.#window;
+  }
+
+  open(): void {
+    if (!this.#isActive || this.window || !this.#pet.window) return;
+    const window = this.#windows.open('pet-drop', {
+      title: 'Vantrel Pal Drop Target',
+      width: 96,
+      height: 96,
+      transparent: true,
+      frame: false,
+      resizable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      skipTaskbar: true,
+      hasShadow: false,
+      acceptFirstMouse: true,
+    });
+    this.#window = window;
+    window.setAlwaysOnTop(true, 'floating');
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    window.on('closed', () => {
+      if (this.#window !== window) return;
+      this.#window = null;
+      this.#lastBounds = null;
+    });
+    this.#windows.forwardRendererConsole(window, '[pet-drop]');
+    this.#windows.loadRendererPage(window).catch((error) => console.error('[pet-drop]', error));
+  }
+
+  /** The feature is switched on or off. */
+  setActive(active: boolean): void {
+    this.#isActive = active;
+    if (active) {
+      this.open();
+      this.sync();
+    } else {
+      this.#push('pet:desktopArchiveDragActive', false);
+      this.#closeWindow();
+    }
+  }
+
+  /** Where the character is drawn in the pet's window. */
+  setCharacter(rect: DropTargetRect): void {
+    this.#character = rect;
+    this.sync();
+  }
+
+  /** Follows the pet. A carried pet takes no files; it gets its target back when it is home. */
+  sync(): void {
+    const pet = this.#pet.window;
+    if (!pet || !this.window || !this.#character || this.#pet.isCarried) return;
+    if (!pet.isVisible()) {
+      this.hide();
+      return;
+    }
+    const { x, y } = pet.getBounds();
+    const { width, height } = this.#character;
+    const bounds = roundedBounds({ x: x + this.#character.x, y: y + this.#character.y, width, height });
+    if (!isSame(this.#lastBounds, bounds)) this.window.setBounds(bounds);
+    this.#lastBounds = bounds;
+    if (!this.window.isVisible()) this.window.showInactive();
+  }
+
+  hide(): void {
+    this.window?.hide();
+  }
+
+  /** The pet's window has closed. */
+  close(): void {
+    this.#closeWindow();
+    this.#character = null;
+  }
+
+  /** Forgets the window at once: the feature may be switched on again before it is gone. */
+  #closeWindow(): void {
+    const { window } = this;
+    this.#window = null;
+    this.#lastBounds = null;
+    window?.close();
+  }
+}

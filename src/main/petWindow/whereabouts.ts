@@ -1,0 +1,190 @@
+import type { Push } from '../../shared/channels/calls.ts';
+import type { Clock } from '../../shared/clock.ts';
+import { Emitter, type Off } from '../../shared/emitter.ts';
+import {
+  idleTossVisual,
+  type PetLayout,
+  type PetPosition,
+  type PetWindowState,
+  type WindowPoint,
+} from '../../shared/petWindow.ts';
+import type { DockEdge } from '../../shared/values.ts';
+import type { DesktopWindow, Rectangle, Screen } from '../../shell/desktop.ts';
+import type { Log } from '../base/log.ts';
+import { computeLayoutBounds, type LayoutPlace, layoutSizes } from './layouts.ts';
+import { describePlace, isReachable, type RememberedPlace, restorePlace } from './remembering.ts';
+import { createSafeWindowMover } from './windowMover.ts';
+import { listWorkAreas, roundedBounds, type WorkArea, workAreaOf } from './workAreas.ts';
+
+const savePauseMs = 400;
+
+export interface PetPositionStore {
+  getPetPosition(): PetPosition | null;
+  setPetPosition(
+    x: number,
+    y: number,
+    windowHeight: number,
+    extra: Omit<PetPosition, 'x' | 'y' | 'windowHeight'>,
+  ): void;
+}
+
+/** What the pet is doing away from its place. It does one thing at a time, and all of them end in `settle`. */
+export type PetActivity = 'dragged' | 'patrolling' | 'lifted' | 'tossed';
+
+/** The one record of where the pet is, shared by everything that moves it. */
+export class PetWhereabouts {
+  layout: PetLayout = 'compact';
+  edge: DockEdge = 'free';
+  activity: PetActivity | null = null;
+  readonly changes = new Emitter<{ placed: [] }>();
+  readonly #screen: Screen;
+  readonly #clock: Clock;
+  readonly #push: Push;
+  readonly #store: PetPositionStore;
+  readonly #moveSafely: ReturnType<typeof createSafeWindowMover>;
+  #window: DesktopWindow | null = null;
+  /** Where the pet rested last; leads back when a display has gone. */
+  #restingPlace: RememberedPlace | null = null;
+  #forgetSave: Off = () => {};
+
+  constructor(given: { screen: Screen; clock: Clock; push: Push; positions: PetPositionStore; log: Log }) {
+    this.#screen = given.screen;
+    this.#clock = given.clock;
+    this.#push = given.push;
+    this.#store = given.positions;
+    this.#moveSafely = createSafeWindowMover(given);
+  }
+
+  /** The pet's window while it lives. */
+  get window(): DesktopWindow | null {
+    return this.#window?.isDestroyed() ? null : this.#window;
+  }
+
+  get state(): PetWindowState {
+    return { layout: this.layout, edge: this.edge, patrolling: this.activity === 'patrolling' };
+  }
+
+  get position(): WindowPoint {
+    const bounds = this.window?.getBounds();
+    return bounds ? [bounds.x, bounds.y] : [0, 0];
+  }
+
+  /** In the hand of the user, on a stage as large as the screen, or flying. */
+  get isCarried(): boolean {
+    return this.activity === 'lifted' || this.activity === 'tossed';
+  }
+
+  workAreas(): WorkArea[] {
+    return listWorkAreas(this.#screen);
+  }
+
+  /** Of the display that shows most of the rectangle. */
+  workAreaMatching(bounds: Rectangle): WorkArea {
+    return workAreaOf(this.#screen.getDisplayMatching(bounds));
+  }
+
+  primaryWorkArea(): WorkArea {
+    return workAreaOf(this.#screen.getPrimaryDisplay());
+  }
+
+  enter(window: DesktopWindow, place: RememberedPlace): void {
+    this.#window = window;
+    this.#restingPlace = place;
+    this.edge = place.edge;
+  }
+
+  leave(): void {
+    this.#forgetSave();
+    this.#window = null;
+    this.#restingPlace = null;
+    this.layout = 'compact';
+    this.edge = 'free';
+    this.activity = null;
+  }
+
+  move(x: number, y: number): boolean {
+    const isMoved = this.#moveSafely(this.window, x, y);
+    if (isMoved) this.changes.emit('placed');
+    return isMoved;
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.window?.setBounds(roundedBounds(bounds));
+    this.changes.emit('placed');
+  }
+
+  publish(): void {
+    this.#push('pet:windowStateChanged', this.state);
+  }
+
+  /** Makes or takes back the room for a bubble. */
+  reshape(expand: boolean): void {
+    if (!this.window) return;
+    const next = this.#shaped(this.window.getBounds(), expand);
+    this.layout = next.layout;
+    this.setBounds(next.bounds);
+    this.publish();
+  }
+
+  /** What is remembered of the pet where it is now. */
+  describe(): RememberedPlace | null {
+    if (!this.window) return null;
+    return describePlace(this.#shaped(this.window.getBounds(), false).bounds, this.edge, this.workAreas());
+  }
+
+  /** The end of every activity: the pet rests at the place, or, when that is on no display any more, as at a launch. */
+  settle(place: RememberedPlace, options: { expanded?: boolean } = {}): void {
+    const { window, isCarried } = this;
+    this.activity = null;
+    if (!window) return;
+    const areas = this.workAreas();
+    const isThere = isReachable({ ...place, ...layoutSizes.compact }, areas);
+    const { x, y, edge } = isThere ? place : restorePlace(place, areas, this.primaryWorkArea());
+    if (isCarried) window.setIgnoreMouseEvents(false);
+    this.layout = 'compact';
+    this.edge = edge;
+    this.setBounds({ x, y, ...layoutSizes.compact });
+    if (options.expanded) this.reshape(true);
+    else this.publish();
+    if (isCarried) this.#push('pet:tossStateChanged', idleTossVisual);
+    this.save();
+  }
+
+  /** A resting pet is left alone by changes of the displays, unless nobody could reach it any more. */
+  findLostPet(): void {
+    if (!this.window || this.activity || !this.#restingPlace) return;
+    if (isReachable(this.window.getBounds(), this.workAreas())) return;
+    this.settle(this.#restingPlace, { expanded: this.layout !== 'compact' });
+  }
+
+  save(): void {
+    this.#forgetSave();
+    const place = this.describe();
+    if (!place) return;
+    this.#restingPlace = place;
+    this.remember(place, '[window] 保存宠物位置失败：');
+  }
+
+  remember({ x, y, windowHeight, edge, edgeOffsetRatio, displayId }: RememberedPlace, complaint: string): void {
+    const ratio = edgeOffsetRatio === undefined ? {} : { edgeOffsetRatio };
+    try {
+      this.#store.setPetPosition(x, y, windowHeight, { edge, ...ratio, displayId });
+    } catch (error) {
+      console.error(complaint, error);
+    }
+  }
+
+  /** After a move that may go on. Patrol, lift and toss save when they end. */
+  saveSoon(): void {
+    if (this.activity && this.activity !== 'dragged') return;
+    this.#forgetSave();
+    this.#forgetSave = this.#clock.after(savePauseMs, () => {
+      if (!this.activity || this.activity === 'dragged') this.save();
+    });
+  }
+
+  #shaped(bounds: Rectangle, expand: boolean): LayoutPlace {
+    const { layout, edge } = this;
+    return computeLayoutBounds({ bounds, layout, edge }, expand, this.workAreaMatching(bounds));
+  }
+}
