@@ -1,0 +1,33 @@
+import type { SafeStorage } from '../../shell/desktop.ts';
+import type { ProviderRecord } from './appConfig.ts';
+
+export type KeyStorage = Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>;
+
+const sealedMark = 'enc:';
+
+/** Scheme, host and port; none when the text names no host. */
+export function urlOrigin(url: string): string | undefined {
+  const origin = URL.parse(url)?.origin;
+  return origin === 'null' ? undefined : origin;
+}
+
+/** A key that belongs to another host counts as none. */
+export function hasUsableApiKey({ apiKeyEnc, apiKeyOrigin, baseURL }: ProviderRecord): boolean {
+  const origin = urlOrigin(baseURL);
+  return apiKeyEnc?.startsWith(sealedMark) === true && origin !== undefined && apiKeyOrigin === origin;
+}
+
+export function encryptApiKey(storage: KeyStorage, apiKey: string): string {
+  if (!storage.isEncryptionAvailable()) throw new Error('系统安全存储不可用，无法安全保存 API Key');
+  return sealedMark + Buffer.from(storage.encryptString(apiKey)).toString('base64');
+}
+
+/** Empty when there is no key that can be opened. */
+export function decryptApiKey(storage: KeyStorage, stored = ''): string {
+  if (!stored.startsWith(sealedMark)) return '';
+  try {
+    return storage.decryptString(Buffer.from(stored.slice(sealedMark.length), 'base64'));
+  } catch {
+    return '';
+  }
+}
