@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import type { ConversationEvent } from '../../shared/conversation.ts';
+import { Emitter } from '../../shared/emitter.ts';
+import { ConversationAdapter, type ConversationRuntimeBundle } from './conversationAdapter.ts';
+
+function conversation() {
+  const seen: string[] = [];
+  const events = new Emitter<{ event: [ConversationEvent] }>();
+  const bundle = {
+    service: { isBusy: () => true, subscribe: (listener: () => void) => events.on('event', listener) },
+    storage: { shutdown: () => void seen.push('history closed') },
+  } as unknown as ConversationRuntimeBundle;
+  const adapter = new ConversationAdapter({
+    createRuntime: async () => bundle,
+    window: {
+      open: () => seen.push('window'),
+      close() {
+        seen.push('window closed');
+        throw new Error('already gone');
+      },
+    },
+    writeMarkdown: () => {},
+  });
+  adapter.subscribeAvailability((available) => seen.push(`available ${available}`));
+  return { adapter, events, seen };
+}
+
+test('the window closes and everybody knows before the history does, whatever fails', async () => {
+  const { adapter, seen } = conversation();
+  expect([adapter.isAvailable(), adapter.isBusy()]).toEqual([false, false]);
+  expect(() => adapter.openWindow()).toThrow('对话中心运行时不可用');
+  await adapter.setReady();
+  await adapter.setActive(true);
+  expect([adapter.isAvailable(), adapter.isBusy()]).toEqual([true, true]);
+  await expect(adapter.setActive(false)).rejects.toThrow('already gone');
+  expect(adapter.isAvailable()).toBe(false);
+  expect(seen).toEqual(['available true', 'available false', 'window closed', 'history closed']);
+});
+
+test('no listener can change what the next one hears, and all of them survive a restart', async () => {
+  const { adapter, events } = conversation();
+  const heard: unknown[] = [];
+  adapter.subscribe((event) => Object.assign(event, { revision: -1 }));
+  adapter.subscribe(({ revision }) => heard.push(revision));
+  await adapter.setReady();
+  for (const revision of [1, 2]) {
+    await adapter.setActive(true);
+    events.emit('event', { type: 'history-changed', revision });
+    await adapter.setActive(false).catch(() => {});
+  }
+  expect(heard).toEqual([1, 2]);
+});
