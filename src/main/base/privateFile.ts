@@ -10,6 +10,8 @@ export interface PrivateFileOptions {
   temporary?: string;
   /** The containing folder is made when it is missing (default), is closed to other users as well, or is left as it is. */
   folder?: 'create' | 'close' | 'leave';
+  /** Takes a failure that comes when the new content is already in place. By default it is thrown. */
+  onLateFailure?: (error: unknown) => void;
   disk?: Disk;
 }
 
@@ -33,11 +35,16 @@ export function writePrivateFile(path: string, content: string | Uint8Array, opt
       disk.rename(previous, `${path}.bak`);
     }
     disk.rename(next, path);
-    disk.flushFolder(dirname(path));
   } catch (error) {
     removeQuietly(next, disk);
     if (backup) removeQuietly(previous, disk);
     throw error;
+  }
+  try {
+    disk.flushFolder(dirname(path));
+  } catch (error) {
+    if (!options.onLateFailure) throw error;
+    options.onLateFailure(error);
   }
 }
 

@@ -1,0 +1,222 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { z } from 'zod';
+import { uuid } from '../../shared/schemas.ts';
+import { base64Text, decodeBase64 } from './base64.ts';
+import { type Disk, systemDisk } from './disk.ts';
+import { putAside, writePrivateFile } from './privateFile.ts';
+import { type SecretStorage, type SecretStorageReason, Vault } from './secretStorage.ts';
+import type { StoreFolder } from './storeFolder.ts';
+
+const keyBytes = 32;
+const fileLimitBytes = 1_048_576;
+const wrappedKeyLimit = 131_072;
+
+export type KeyringReason =
+  SecretStorageReason | 'existing-data' | 'missing-keyring' | 'corrupt-keyring' | 'write-failed';
+
+export class KeyringError extends Error {
+  override readonly name: string = 'KeyringError';
+  readonly reason: KeyringReason;
+
+  constructor(message: string, reason: KeyringReason, cause?: unknown) {
+    super(message + reason, { cause });
+    this.reason = reason;
+  }
+}
+
+interface Cipher {
+  destroy(): void;
+}
+
+/** An unwrapped key, in memory until it is destroyed. */
+export interface KeyringHandle<Crypto extends Cipher> {
+  keyId: string;
+  crypto: Crypto;
+  destroy(): void;
+}
+
+export type KeyringUnlockResult<Crypto extends Cipher> =
+  | { status: 'ready'; keyring: KeyringHandle<Crypto>; recoveredFromBackup: boolean; rewrapped: boolean }
+  /** There is nothing yet: a store can be created. */
+  | { status: 'missing' }
+  | { status: 'locked'; reason: KeyringReason };
+
+export interface KeyringOptions<Crypto extends Cipher> {
+  folder: StoreFolder;
+  storage: SecretStorage;
+  createCrypto: (key: Uint8Array) => Crypto;
+  fail: (reason: KeyringReason, cause?: unknown) => KeyringError;
+  /** Keys that the file may hold. Only the active one is ever unwrapped. */
+  maxKeys: number;
+  now: () => number;
+  /** A new keyring wants a folder without any file of the store, also without leftovers. */
+  refusesLeftovers?: boolean;
+  /** Takes what goes wrong after a keyring has been written. */
+  onLateFailure: (error: unknown) => void;
+  disk?: Disk;
+}
+
+const createSchema = (maxKeys: number) =>
+  z
+    .strictObject({
+      schemaVersion: z.literal(1),
+      activeKeyId: uuid,
+      keys: z
+        .array(
+          z.strictObject({
+            id: uuid,
+            wrappedKey: base64Text(wrappedKeyLimit),
+            createdAt: z.iso.datetime({ offset: true }),
+          }),
+        )
+        .min(1)
+        .max(maxKeys),
+    })
+    .refine(({ keys }) => new Set(keys.map(({ id }) => id)).size === keys.length, 'key ids repeat')
+    .refine(({ keys, activeKeyId }) => keys.some(({ id }) => id === activeKeyId), 'activeKeyId 不存在');
+
+type KeyringDocument = z.infer<ReturnType<typeof createSchema>>;
+
+interface OpenedDocument<Crypto extends Cipher> {
+  document: KeyringDocument;
+  keyring: KeyringHandle<Crypto>;
+  rewrapped: boolean;
+}
+
+/**
+ * The one file that holds a store's key, wrapped by the system's secret storage. Two calls for the same folder must
+ * not overlap.
+ */
+export class Keyring<Crypto extends Cipher> {
+  readonly #options: KeyringOptions<Crypto>;
+  readonly #disk: Disk;
+  readonly #vault: Vault;
+  readonly #schema: ReturnType<typeof createSchema>;
+  readonly #path: string;
+  readonly #backupPath: string;
+
+  constructor(options: KeyringOptions<Crypto>) {
+    this.#options = options;
+    this.#disk = options.disk ?? systemDisk;
+    this.#vault = new Vault(options.storage, options.fail);
+    this.#schema = createSchema(options.maxKeys);
+    this.#path = options.folder.keyringPath;
+    this.#backupPath = `${this.#path}.bak`;
+  }
+
+  async create(): Promise<KeyringHandle<Crypto>> {
+    const { folder, fail, now, refusesLeftovers } = this.#options;
+    const taken = refusesLeftovers
+      ? folder.files().length > 0
+      : [this.#path, this.#backupPath, folder.databasePath].some((path) => this.#disk.exists(path));
+    if (taken) throw fail('existing-data');
+    await this.#vault.requireSafeStorage();
+    const key = randomBytes(keyBytes);
+    try {
+      const id = randomUUID();
+      const wrappedKey = await this.#wrap(key);
+      const createdAt = new Date(now()).toISOString();
+      this.#write({ schemaVersion: 1, activeKeyId: id, keys: [{ id, wrappedKey, createdAt }] });
+      return this.#createHandle(id, key);
+    } finally {
+      key.fill(0);
+    }
+  }
+
+  /** Never throws. A keyring that cannot be used gives way to its backup and stays in the folder under another name. */
+  async unlock(): Promise<KeyringUnlockResult<Crypto>> {
+    try {
+      await this.#vault.requireSafeStorage();
+      const hasBackup = this.#disk.exists(this.#backupPath);
+      if (this.#disk.exists(this.#path)) {
+        try {
+          return await this.#unlockCurrent();
+        } catch (error) {
+          const reason = this.#reasonOf(error);
+          if (!hasBackup || reason === 'safe-storage-unavailable' || reason === 'write-failed') throw error;
+        }
+      } else if (!hasBackup) {
+        if (this.#disk.exists(this.#options.folder.databasePath)) throw this.#options.fail('missing-keyring');
+        return { status: 'missing' };
+      }
+      return await this.#unlockBackup();
+    } catch (error) {
+      return { status: 'locked', reason: this.#reasonOf(error) };
+    }
+  }
+
+  async #unlockCurrent(): Promise<KeyringUnlockResult<Crypto>> {
+    const { document, keyring, rewrapped } = await this.#open(this.#path);
+    if (rewrapped) this.#orDestroy(keyring, () => this.#write(document, 'keep as backup'));
+    return { status: 'ready', keyring, recoveredFromBackup: false, rewrapped };
+  }
+
+  async #unlockBackup(): Promise<KeyringUnlockResult<Crypto>> {
+    const { document, keyring, rewrapped } = await this.#open(this.#backupPath);
+    this.#orDestroy(keyring, () => this.#write(document, 'put aside'));
+    return { status: 'ready', keyring, recoveredFromBackup: true, rewrapped };
+  }
+
+  async #open(path: string): Promise<OpenedDocument<Crypto>> {
+    const stored = this.#read(path);
+    const active = stored.keys.find(({ id }) => id === stored.activeKeyId)!;
+    const { text, shouldReEncrypt } = await this.#vault.reveal(Buffer.from(active.wrappedKey, 'base64'));
+    const key = decodeBase64(text);
+    if (key?.length !== keyBytes) throw this.#options.fail('corrupt-keyring');
+    try {
+      const wrappedKey = shouldReEncrypt ? await this.#wrap(key) : active.wrappedKey;
+      const keys = stored.keys.map((entry) => (entry === active ? { ...entry, wrappedKey } : entry));
+      const keyring = this.#createHandle(active.id, key);
+      return { document: { ...stored, keys }, keyring, rewrapped: shouldReEncrypt };
+    } finally {
+      key.fill(0);
+    }
+  }
+
+  #read(path: string): KeyringDocument {
+    try {
+      const file = statSync(path);
+      if (!file.isFile() || file.size > fileLimitBytes) throw new Error('not a keyring file');
+      return this.#schema.parse(JSON.parse(readFileSync(path, 'utf8')));
+    } catch (error) {
+      throw this.#options.fail('corrupt-keyring', error);
+    }
+  }
+
+  #write(document: KeyringDocument, previous?: 'keep as backup' | 'put aside'): void {
+    const { onLateFailure, fail, now } = this.#options;
+    const disk = this.#disk;
+    try {
+      if (previous === 'put aside' && disk.exists(this.#path)) putAside(this.#path, { now, disk });
+      const text = JSON.stringify(document, null, 2);
+      const backup = previous === 'keep as backup';
+      writePrivateFile(this.#path, text, { backup, folder: 'close', disk, onLateFailure });
+    } catch (error) {
+      throw fail('write-failed', error);
+    }
+  }
+
+  /** The system's storage keeps text, so the key goes in as Base64. */
+  async #wrap(key: Buffer): Promise<string> {
+    return Buffer.from(await this.#vault.protect(key.toString('base64'))).toString('base64');
+  }
+
+  #createHandle(keyId: string, key: Uint8Array): KeyringHandle<Crypto> {
+    const crypto = this.#options.createCrypto(key);
+    return { keyId, crypto, destroy: () => crypto.destroy() };
+  }
+
+  #orDestroy(keyring: KeyringHandle<Crypto>, step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      keyring.destroy();
+      throw error;
+    }
+  }
+
+  #reasonOf(error: unknown): KeyringReason {
+    return error instanceof KeyringError ? error.reason : 'corrupt-keyring';
+  }
+}

@@ -1,0 +1,64 @@
+import { readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Disk, systemDisk } from './disk.ts';
+
+export const keyringName = 'keyring.json';
+
+const isKeyring = (name: string) => name.startsWith('keyring.');
+
+/** The files of one sealed store: a database, the keyring that opens it, and what their writing leaves behind. */
+export class StoreFolder {
+  readonly path: string;
+  readonly databasePath: string;
+  readonly keyringPath: string;
+  readonly #database: string;
+  readonly #disk: Disk;
+
+  constructor(path: string, database: string, disk: Disk = systemDisk) {
+    this.path = path;
+    this.databasePath = join(path, database);
+    this.keyringPath = join(path, keyringName);
+    this.#database = database;
+    this.#disk = disk;
+  }
+
+  /** The names of the store's own files; anything else in the folder is none of ours. */
+  files(): string[] {
+    if (!this.#disk.exists(this.path)) return [];
+    return readdirSync(this.path).filter((name) => this.#isOwn(name));
+  }
+
+  /** Bytes on the disk. */
+  measure(): number {
+    let bytes = 0;
+    for (const name of this.files()) {
+      try {
+        bytes += statSync(join(this.path, name)).size;
+      } catch {}
+    }
+    return bytes;
+  }
+
+  /**
+   * The keyring goes last: a deletion that was cut short leaves no database without its key. `onLateFailure` takes what
+   * goes wrong when all is deleted.
+   */
+  deleteAll(onLateFailure: (error: unknown) => void): void {
+    const [keyrings, rest] = [this.files().filter(isKeyring), this.files().filter((name) => !isKeyring(name))];
+    if (keyrings.length + rest.length === 0) return;
+    for (const name of [...rest, ...keyrings]) this.#disk.remove(join(this.path, name));
+    try {
+      this.#disk.flushFolder(this.path);
+    } catch (error) {
+      onLateFailure(error);
+    }
+  }
+
+  #isOwn(name: string): boolean {
+    if (name.startsWith(this.#database)) {
+      const ending = name.slice(this.#database.length);
+      return ['', '-wal', '-shm'].includes(ending) || ending.startsWith('.migration-');
+    }
+    return /^keyring\.(json(\.bak)?(\.tmp)?|corrupt-\d+(-\d+)?\.json)$/.test(name);
+  }
+}

@@ -1,0 +1,61 @@
+import type { MessageRole } from '../../shared/conversation.ts';
+import {
+  type EncryptedField,
+  FieldCipher,
+  FieldCipherError,
+  type FieldCipherReason,
+  type Place,
+} from '../base/fieldCipher.ts';
+
+export class ConversationCryptoError extends FieldCipherError {
+  override readonly name = 'ConversationCryptoError';
+
+  constructor(reason: FieldCipherReason, cause?: unknown) {
+    super('聊天内容加密错误：', reason, cause);
+  }
+}
+
+/** Part of every sealed text: with another one no stored history opens any more. */
+const label = 'vantrel-chat-log';
+
+const place =
+  (purpose: string, ...ids: string[]): Place =>
+  (version) => [label, purpose, version, ...ids];
+
+/** Seals what was said, so that a value copied to another row or column does not open. */
+export class ConversationCrypto {
+  readonly #cipher: FieldCipher;
+
+  constructor(key: Uint8Array) {
+    this.#cipher = new FieldCipher(key, (reason, cause) => new ConversationCryptoError(reason, cause));
+  }
+
+  encryptConversationTitle(conversationId: string, title: string): EncryptedField {
+    return this.#cipher.seal(title, place('conversation-title', conversationId));
+  }
+
+  decryptConversationTitle(conversationId: string, field: EncryptedField): string {
+    return this.#cipher.unseal(field, place('conversation-title', conversationId));
+  }
+
+  encryptMessageContent(conversationId: string, messageId: string, role: MessageRole, content: string): EncryptedField {
+    return this.#cipher.seal(content, place('message-content', conversationId, messageId, role));
+  }
+
+  decryptMessageContent(conversationId: string, messageId: string, role: MessageRole, field: EncryptedField): string {
+    return this.#cipher.unseal(field, place('message-content', conversationId, messageId, role));
+  }
+
+  /** The companion line that a user message answers, as JSON. */
+  encryptProactiveContext(conversationId: string, userMessageId: string, json: string): EncryptedField {
+    return this.#cipher.seal(json, place('proactive-context', conversationId, userMessageId));
+  }
+
+  decryptProactiveContext(conversationId: string, userMessageId: string, field: EncryptedField): string {
+    return this.#cipher.unseal(field, place('proactive-context', conversationId, userMessageId));
+  }
+
+  destroy(): void {
+    this.#cipher.destroy();
+  }
+}
