@@ -5,6 +5,12 @@
  * as if nothing were there.
  */
 
+import type { AgentActionResult, AgentRuntimeOverview } from '../shared/agentRuntime.ts';
+import type {
+  ApplicationActionResult,
+  ApplicationRuntimeId,
+  ApplicationRuntimeOverview,
+} from '../shared/applicationRuntime.ts';
 import type {
   ReminderDraft,
   ReminderListRequest,
@@ -38,6 +44,7 @@ import type { Off } from '../shared/emitter.ts';
 import type { InteractionPackRegistry } from '../shared/interactionPacks.ts';
 import type { NativePetActionResult, NativePetOverview } from '../shared/nativePets.ts';
 import type { DesktopArchiveResult } from '../shared/petWindow.ts';
+import type { PluginActionResult, PluginCenterOverview } from '../shared/plugins.ts';
 import type {
   ProactiveFeedback,
   ProactiveFeedbackResult,
@@ -56,7 +63,13 @@ import type {
   ReminderResult,
 } from '../shared/reminders.ts';
 import type { RestScreenState } from '../shared/restScreen.ts';
-import type { Language, NativePetTarget, RestScreenPreferences } from '../shared/values.ts';
+import type {
+  AgentRuntimeId,
+  AgentSourceId,
+  Language,
+  NativePetTarget,
+  RestScreenPreferences,
+} from '../shared/values.ts';
 import type { WechatActionResult, WechatExperimentStatus, WechatPairingStart } from '../shared/wechat.ts';
 
 type Awaitable<Value> = Value | Promise<Value>;
@@ -177,4 +190,56 @@ export interface NativePetPort {
   exportWebAsset(petId: string, destination: string): Awaitable<NativePetActionResult>;
   localPackageDirectory(petId: string): Awaitable<string>;
   suggestedWebFileName(petId: string): Awaitable<string>;
+}
+
+/** The user's coding agents. */
+export interface AgentRuntimePort {
+  /** Looks again at what is installed and, unless told otherwise, tells the listeners. */
+  refreshDiscovery(emit?: boolean): Promise<AgentRuntimeOverview>;
+  subscribe(listener: (overview: AgentRuntimeOverview) => void): Off;
+  install(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  update(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  resume(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  pause(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  uninstall(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  selfTest(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  previewPetFeedback(runtime: AgentRuntimeId): Awaitable<AgentActionResult>;
+  open(target: AgentSourceId): Awaitable<AgentActionResult>;
+  installDshWebPet(petId: string): Awaitable<AgentActionResult>;
+}
+
+export const applicationActions = ['install', 'update', 'uninstall', 'selfTest', 'open'] as const;
+export type ApplicationAction = (typeof applicationActions)[number];
+
+/** The user's applications. */
+export type ApplicationRuntimePort = {
+  refreshDiscovery(emit?: boolean): Promise<ApplicationRuntimeOverview>;
+  subscribe(listener: (overview: ApplicationRuntimeOverview) => void): Off;
+} & Record<ApplicationAction, (application: ApplicationRuntimeId) => Awaitable<ApplicationActionResult>>;
+
+export interface PluginCenterPort {
+  overview(): PluginCenterOverview;
+  subscribe(listener: (overview: PluginCenterOverview) => void): Off;
+  retryHost(): Promise<PluginActionResult>;
+  setPluginEnabled(pluginId: string, enabled: boolean): Promise<PluginActionResult>;
+  refreshPluginCatalog(): Promise<PluginActionResult>;
+  installPlugin(pluginId: string): Promise<PluginActionResult>;
+  updatePlugin(pluginId: string): Promise<PluginActionResult>;
+  rollbackPlugin(pluginId: string): Promise<PluginActionResult>;
+  uninstallPlugin(pluginId: string, clearData: boolean): Promise<PluginActionResult>;
+}
+
+/** The features as everybody reaches them. One that is missing is not there at all in this run. */
+export interface FeatureHandles {
+  conversation: ConversationPort;
+  desktopArchive?: DesktopArchivePort;
+  restScreen?: RestScreenPort;
+  interactionPacks?: InteractionPacksPort;
+  proactiveCompanion?: ProactiveCompanionPort;
+  personalReminders?: PersonalRemindersPort;
+  wechat?: WechatExperimentPort;
+  nativePet?: NativePetPort;
+  agentRuntime?: AgentRuntimePort;
+  applicationRuntime?: ApplicationRuntimePort;
+  plugins?: PluginCenterPort;
 }

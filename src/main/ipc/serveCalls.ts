@@ -8,6 +8,9 @@ import { assertSenderRole, parseIpcArgument, type Sender, type SenderOf } from '
 /** The handlers of one group of the table. */
 export type HandlersOf<Group extends Rows> = Handlers<Group, Sender>;
 
+/** What a page is told that asks for a feature which this run does not have. */
+export const notRunning = (): Error => new Error('此功能未运行');
+
 type Handler = (sender: Sender, ...args: unknown[]) => unknown;
 
 /**
@@ -29,7 +32,7 @@ export function serveCalls(given: { ipc: Ipc; senderOf: SenderOf; handlers: Part
     if (row.kind === 'request') {
       return given.ipc.handle(channel, (event, ...args) => {
         const call = checked(row, event, args);
-        if (!handler) throw new Error('此功能未运行');
+        if (!handler) throw notRunning();
         return handler(...call);
       });
     }
