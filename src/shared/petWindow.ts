@@ -131,6 +131,13 @@ export interface DesktopArchiveResult {
   errorCode?: DesktopArchiveErrorCode;
 }
 
+/** Nothing was moved. */
+export const archiveFailure = (
+  folderName: string,
+  count: number,
+  errorCode: DesktopArchiveErrorCode,
+): DesktopArchiveResult => ({ folderName, movedCount: 0, renamedCount: 0, failedCount: count, errorCode });
+
 /** What pages, tray and start-up may ask of the pet's window. Without a window the other operations do nothing. */
 export interface PetWindowOperations {
   currentPetWindowState(): PetWindowState;
