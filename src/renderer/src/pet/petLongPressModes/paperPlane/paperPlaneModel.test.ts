@@ -5,10 +5,9 @@ import {
   buildPaperPlaneRoute,
   paperPlanePlaybackDurationMs,
   planPaperPlaneFlight,
-  rebasePaperPlaneRoute,
   startPaperPlaneRoute,
 } from './paperPlaneModel.ts';
-import { crossesItself, lengthOf } from './paperPlaneRoute.ts';
+import { crossesItself } from './paperPlaneRoute.ts';
 
 const stage = { displayId: 1, width: 1920, height: 1080, homeAnchor: { x: 0.5, y: 0.5 } };
 const home = { x: 960, y: 540 };
@@ -74,11 +73,4 @@ test('a long route takes at most three seconds, and reduced motion a moment', ()
   expect(planPaperPlaneFlight(far, false).timing.cruiseMs).toBe(3000);
   expect(planPaperPlaneFlight(draw(line(home, { x: 1260, y: 540 })), false).timing.cruiseMs).toBe(1650);
   expect(paperPlanePlaybackDurationMs(planPaperPlaneFlight(far, true))).toBe(780);
-});
-
-test('a drawing keeps its shape on another stage', () => {
-  const drawn = draw(line(home, { x: 1300, y: 700 }), 4);
-  const half = rebasePaperPlaneRoute({ ...stage, width: 960, height: 540 }, drawn, 5000);
-  expect(half.samples.at(-1)).toMatchObject({ x: 650, y: 350 });
-  expect(lengthOf(half.samples)).toBeCloseTo(lengthOf(drawn.samples) / 2, 6);
 });

@@ -134,27 +134,6 @@ function swayPreview(
   };
 }
 
-/** The route on another stage, drawn again in the same rhythm. */
-export function rebasePaperPlaneRoute(
-  stage: PetStage,
-  routing: PaperPlaneRouting | undefined,
-  atMs: number,
-): PaperPlaneRouting {
-  const drawn = routing?.samples.slice(1) ?? [];
-  const across = stage.width / Math.max(1, routing?.stage.width ?? 1);
-  const down = stage.height / Math.max(1, routing?.stage.height ?? 1);
-  const apart = tuning.duplicateEventWindowMs + 1;
-  return drawn.reduce(
-    (rebased, sample, index) =>
-      addPaperPlaneSample(
-        rebased,
-        { x: sample.x * across, y: sample.y * down },
-        atMs + Math.max(sample.atMs - drawn[0]!.atMs, index * apart),
-      ),
-    startPaperPlaneRoute(stage, atMs),
-  );
-}
-
 export type PaperPlanePhase = 'idle' | 'routing' | 'boarding' | 'cruising' | 'homecoming' | 'settling';
 
 /** Anchors and route points are fractions of the stage. */

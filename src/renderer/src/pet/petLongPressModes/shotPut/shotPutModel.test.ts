@@ -7,7 +7,7 @@ import {
 } from './shotPutModel.ts';
 
 const held = (horizontalOffsetPx: number, downwardOffsetPx: number, reducedMotion = false) =>
-  shotPutChargeVisual({ elapsedMs: 0, horizontalOffsetPx, downwardOffsetPx, reducedMotion });
+  shotPutChargeVisual({ horizontalOffsetPx, downwardOffsetPx, reducedMotion });
 
 test('a pull down charges, a pull sideways aims, and small ones do neither', () => {
   expect(held(10, 10)).toMatchObject({ charge: 0.42, laneAngleDeg: 0 });

@@ -124,7 +124,6 @@ function inputAxis(offset: number, range: number): number {
 }
 
 export interface ShotPutChargeInput {
-  elapsedMs: number;
   /** From where the pet was pressed, in screen pixels; right and down are positive. */
   horizontalOffsetPx: number;
   downwardOffsetPx?: number;
@@ -134,7 +133,6 @@ export interface ShotPutChargeInput {
 }
 
 export function shotPutChargeVisual({
-  elapsedMs,
   horizontalOffsetPx,
   downwardOffsetPx = 0,
   stageWidthPx = 1920,
@@ -142,7 +140,7 @@ export function shotPutChargeVisual({
   reducedMotion = false,
 }: ShotPutChargeInput): ShotPutVisual {
   const message = 'shot-put charge input must be finite';
-  requireFinite(message, elapsedMs, horizontalOffsetPx, downwardOffsetPx, stageWidthPx, stageHeightPx);
+  requireFinite(message, horizontalOffsetPx, downwardOffsetPx, stageWidthPx, stageHeightPx);
   if (stageWidthPx <= 0 || stageHeightPx <= 0) throw new RangeError(message);
   const pullRange = clamp(
     stageHeightPx * tuning.pullInputViewportRatio,

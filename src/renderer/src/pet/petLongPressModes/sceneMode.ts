@@ -1,0 +1,183 @@
+import { type ComponentType, createElement } from 'react';
+import type { LiftMode, LiftStartResult, PetStage, ScreenPoint } from '../../../../shared/petWindow.ts';
+import type { CharacterId } from '../../../../shared/values.ts';
+import type { Turn } from '../gestures/turns.ts';
+import { Lift } from './lift.ts';
+import type { LongPressHint, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from './longPressRun.ts';
+import type { Point } from './stage.ts';
+
+/** One moment while the pet is held. */
+export interface HeldMoment {
+  atMs: number;
+  stage: PetStage;
+  /** In stage pixels. None until main has said where the stage lies. */
+  pointer?: Point;
+  /** On the screen. */
+  screenPointer: ScreenPoint;
+  pressedAt: ScreenPoint;
+  petCenter: ScreenPoint;
+  reducedMotion: boolean;
+}
+
+export interface Playback<Visual> {
+  durationMs: number;
+  visualAt(elapsedMs: number): Visual;
+}
+
+export interface SceneProps<Visual> {
+  characterId: CharacterId;
+  visual: Visual;
+  stage: PetStage | null;
+  hintVisible: boolean;
+  hintText: string;
+}
+
+/** The few answers that a mode gives. `Held` is what it gathers while the pet is held. */
+export interface SceneModeAnswers<Held, Visual extends { phase: string }> {
+  /** The window that main lends to the mode. Without one it stays in the pet's own. */
+  lift?: LiftMode;
+  outlastsBlur?: boolean;
+  hint?: { text: LongPressHint; milliseconds: number };
+  /** Asked again when main has answered with the real stage. */
+  begin(moment: HeldMoment): Held;
+  move(held: Held, moment: HeldMoment): Held;
+  holding(held: Held, reducedMotion: boolean): Visual;
+  release(held: Held, reducedMotion: boolean): Playback<Visual>;
+  Scene: ComponentType<SceneProps<Visual>>;
+}
+
+/** A mode whose pet is drawn by a scene of its own, from its answers alone. */
+export function sceneMode<Held, Visual extends { phase: string }>(
+  answers: SceneModeAnswers<Held, Visual>,
+): LongPressMode {
+  return {
+    stage: answers.lift ? 'fullscreen' : 'local',
+    outlastsBlur: answers.outlastsBlur ?? false,
+    start: (host, start) => new SceneRun(answers, host, start),
+  };
+}
+
+class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
+  readonly #mode: SceneModeAnswers<Held, Visual>;
+  readonly #host: LongPressHost;
+  readonly #start: LongPressStart;
+  readonly #lift?: Lift;
+  #pointer: ScreenPoint;
+  /** The stage that main lent, and its corner on the screen. */
+  #lent?: { stage: PetStage; corner: ScreenPoint };
+  #held: Held;
+  #hint: LongPressHint | null = null;
+
+  constructor(mode: SceneModeAnswers<Held, Visual>, host: LongPressHost, start: LongPressStart) {
+    this.#mode = mode;
+    this.#host = host;
+    this.#start = start;
+    this.#pointer = start.pointer;
+    this.#held = mode.begin(this.#moment());
+    if (mode.hint && start.isFirstTime) {
+      this.#hint = mode.hint.text;
+      start.turn.after(mode.hint.milliseconds, () => this.#hideHint());
+    }
+    this.#showHeld();
+    if (!mode.lift) return;
+    this.#lift = new Lift(host.api, mode.lift);
+    start.turn.when(
+      this.#lift.answer,
+      (answer) => this.#enterStage(answer) && this.#showHeld(),
+      () => host.giveUp(),
+    );
+  }
+
+  move(pointer: ScreenPoint): void {
+    this.#pointer = pointer;
+    this.#held = this.#mode.move(this.#held, this.#moment());
+    this.#showHeld();
+  }
+
+  release(turn: Turn): void {
+    this.#hint = null;
+    if (this.#lift) this.#playOnStage(turn, this.#lift);
+    else this.#play(turn);
+  }
+
+  #playOnStage(turn: Turn, lift: Lift): void {
+    const giveUp = () => this.cancel(turn);
+    turn.when(
+      lift.answer,
+      (answer) => {
+        if (!this.#lent && !this.#enterStage(answer)) giveUp();
+        else
+          turn.when(
+            this.#host.api.promotePetFullscreenStage(),
+            (isPromoted) => (isPromoted ? this.#play(turn) : giveUp()),
+            giveUp,
+          );
+      },
+      giveUp,
+    );
+  }
+
+  cancel(turn: Turn): void {
+    const finish = () => this.#host.finish();
+    if (this.#lift) turn.when(this.#lift.cancel(), finish, finish);
+    else finish();
+  }
+
+  /** What was gathered before belonged to no place on this stage: the mode begins anew where the pointer is. */
+  #enterStage({ started, stage, position: [x, y] }: LiftStartResult): boolean {
+    if (!started || !stage) return false;
+    this.#lent = { stage, corner: { x, y } };
+    this.#held = this.#mode.begin(this.#moment());
+    return true;
+  }
+
+  #play(turn: Turn): void {
+    const { durationMs, visualAt } = this.#mode.release(this.#held, this.#host.prefersReducedMotion());
+    const startedAt = this.#host.time.now();
+    this.#show(visualAt(0));
+    turn.eachFrame(() => {
+      const elapsed = this.#host.time.now() - startedAt;
+      const last = visualAt(Math.min(elapsed, durationMs));
+      if (last.phase !== 'idle') this.#show(last);
+      if (elapsed < durationMs) return true;
+      this.cancel(turn);
+      return false;
+    });
+  }
+
+  #moment(): HeldMoment {
+    const { x, y } = this.#pointer;
+    const corner = this.#lent?.corner;
+    return {
+      atMs: this.#host.time.now(),
+      stage: this.#lent?.stage ?? this.#host.provisionalStage(),
+      ...(corner && { pointer: { x: x - corner.x, y: y - corner.y } }),
+      screenPointer: this.#pointer,
+      pressedAt: this.#start.pressedAt,
+      petCenter: this.#start.petCenter,
+      reducedMotion: this.#host.prefersReducedMotion(),
+    };
+  }
+
+  #hideHint(): void {
+    this.#hint = null;
+    this.#showHeld();
+  }
+
+  #showHeld(): void {
+    this.#show(this.#mode.holding(this.#held, this.#host.prefersReducedMotion()));
+  }
+
+  #show(visual: Visual): void {
+    const { Scene } = this.#mode;
+    const stage = this.#lent?.stage ?? null;
+    const hint = this.#hint;
+    this.#host.show({
+      phase: visual.phase,
+      stage,
+      hint,
+      draw: (characterId, hintText) =>
+        createElement(Scene, { characterId, visual, stage, hintVisible: hint !== null, hintText }),
+    });
+  }
+}
