@@ -21,6 +21,20 @@ export interface MovingPiece {
   clip: string;
 }
 
+export interface FaceColours {
+  ink: string;
+  /** The one flat colour round eyes and mouth: what is painted over with it is gone. */
+  skin: string;
+  /** The glow low in an eye. */
+  iris: string;
+  brow: string;
+  cheek: string;
+  mouth: string;
+  tongue: string;
+  /** Only for the character that has one. */
+  tooth?: string;
+}
+
 export interface CharacterFace {
   /** The middles of the open eyes, and their width and height. */
   eyes: Pair;
@@ -31,9 +45,7 @@ export interface CharacterFace {
   mouth: Point;
   cheeks: Pair;
   cheekSize: Point;
-  /** The one flat colour round eyes and mouth: what is painted over with it is gone. */
-  skin: string;
-  ink: string;
+  colours: FaceColours;
   /** Mossbell's fin; Brindel's large bud and its small one. */
   pieces: readonly MovingPiece[];
 }
@@ -47,8 +59,16 @@ export const characterFaces: Readonly<Record<CharacterId, CharacterFace>> = {
     mouth: [608, 632],
     cheeks: { left: [376, 682], right: [828, 682] },
     cheekSize: [96, 58],
-    skin: '#bdf2a8',
-    ink: '#173f49',
+    colours: {
+      ink: '#173f49',
+      skin: '#bdf2a8',
+      iris: '#3fae90',
+      brow: '#2f8c7a',
+      cheek: '#ff9f86',
+      mouth: '#8c2438',
+      tongue: '#ff8468',
+      tooth: '#ffffff',
+    },
     pieces: [
       {
         root: [262, 522],
@@ -64,8 +84,15 @@ export const characterFaces: Readonly<Record<CharacterId, CharacterFace>> = {
     mouth: [382, 696],
     cheeks: { left: [176, 736], right: [590, 736] },
     cheekSize: [84, 52],
-    skin: '#ffeed8',
-    ink: '#38213f',
+    colours: {
+      ink: '#38213f',
+      skin: '#ffeed8',
+      iris: '#8b5a86',
+      brow: '#38213f',
+      cheek: '#ffa48f',
+      mouth: '#8c2438',
+      tongue: '#ff8a86',
+    },
     pieces: [
       { root: [810, 660], clip: '1024,540 860,540 846,576 824,592 802,660 780,712 792,726 850,739 1024,752' },
       { root: [744, 774], clip: '1024,752 850,739 792,726 768,730 742,764 706,796 712,822 730,860 1024,860' },

@@ -1,0 +1,74 @@
+import {
+  type CharacterAmbientMotionId,
+  type CharacterReactionId,
+  characterAmbientMotionIds,
+  characterReactionIds,
+  type FootballFrames,
+  frozenCharacterCatalog,
+} from '../src/shared/characterResources/catalog.ts';
+import { type CharacterId, knownCharacterIds } from '../src/shared/values.ts';
+import { areYouThere } from './clips/areYouThere.ts';
+import { breathingShift } from './clips/breathingShift.ts';
+import { cheerUp } from './clips/cheerUp.ts';
+import { curiousLean } from './clips/curiousLean.ts';
+import { goodNight } from './clips/goodNight.ts';
+import { greatJob } from './clips/greatJob.ts';
+import { pleaseWait } from './clips/pleaseWait.ts';
+import { received } from './clips/received.ts';
+import { sleepyNod } from './clips/sleepyNod.ts';
+import { softSettle } from './clips/softSettle.ts';
+import { startWork } from './clips/startWork.ts';
+import { football } from './football.ts';
+import { type Clip, stillOf } from './parts/timeline.ts';
+import type { Pose } from './pose.ts';
+import { brindelAvatar, brindelSideLeft, brindelSmallAvatar, mossbellReturnLeft, poses, sideRight } from './poses.ts';
+
+/** What each file of the catalog shows. */
+export type Picture = { id: CharacterId; size: number } & ({ pose: Pose } | { clip: Clip });
+
+export const reactionClips: Record<CharacterReactionId, Record<CharacterId, Clip>> = {
+  received,
+  'please-wait': pleaseWait,
+  'good-night': goodNight,
+  'great-job': greatJob,
+  'start-work': startWork,
+  'are-you-there': areYouThere,
+};
+export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, Clip>> = {
+  'breathing-shift': breathingShift,
+  'curious-lean': curiousLean,
+  'soft-settle': softSettle,
+  'sleepy-nod': sleepyNod,
+};
+
+export const pictures = new Map<string, Picture>();
+const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => pictures.set(path, { id, pose, size });
+const film = (path: string, id: CharacterId, clip: Clip) => pictures.set(path, { id, clip, size: 512 });
+
+for (const id of knownCharacterIds) {
+  const { renderer, reactions, ambientMotions, restScreen, football: frames } = frozenCharacterCatalog.characters[id];
+  still(renderer.neutralPath, id, poses.neutral[id]);
+  still(renderer.sleepingPath, id, poses.sleeping[id]);
+  still(renderer.dizzyRestPath, id, poses.dizzy[id]);
+  still(renderer.feignClosedPath, id, poses.feignClosed[id]);
+  still(renderer.feignPeekPath, id, poses.feignPeek[id]);
+  for (const reaction of characterReactionIds) {
+    const clip = reactionClips[reaction][id];
+    film(reactions[reaction].animatedPath, id, clip);
+    still(reactions[reaction].staticPath, id, stillOf(id, clip));
+  }
+  for (const motion of characterAmbientMotionIds)
+    film(ambientMotions[motion].animatedPath, id, ambientClips[motion][id]);
+  still(restScreen.back, id, poses.back[id]);
+  still(restScreen.sideRight ?? restScreen.side, id, sideRight[id]);
+  for (const [frame, pose] of Object.entries(football[id])) still(frames[frame as keyof FootballFrames]!, id, pose);
+}
+
+const { mossbell, brindel } = frozenCharacterCatalog.characters;
+still(brindel.restScreen.side, 'brindel', brindelSideLeft);
+still(brindel.renderer.avatarPath, 'brindel', brindelAvatar, 155);
+still(brindel.renderer.compactAvatarPath, 'brindel', brindelSmallAvatar, 64);
+if ('returnLeft' in mossbell.shotPut) {
+  still(mossbell.shotPut.returnLeft, 'mossbell', mossbellReturnLeft);
+  film(mossbell.shotPut.returnRight, 'mossbell', cheerUp.mossbell);
+}

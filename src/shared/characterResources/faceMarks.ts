@@ -1,0 +1,164 @@
+import type { FaceColours, Point } from './faces.ts';
+
+/**
+ * Eyes and mouths of both characters, each drawn round its own middle. The pictures and the faces that a page
+ * lays over them come from these same lines.
+ */
+
+/** One SVG path: filled, drawn as a line with round ends, or both. */
+export interface Mark {
+  d: string;
+  fill?: string;
+  stroke?: string;
+  width?: number;
+}
+
+const round = (value: number) => Math.round(value * 10) / 10;
+/** A path from its letters and numbers. */
+const d = (parts: TemplateStringsArray, ...numbers: number[]) => String.raw(parts, ...numbers.map(round));
+const line = (path: string, stroke: string, width: number): Mark => ({ d: path, stroke, width });
+const oval = (x: number, y: number, halfWide: number, halfHigh: number) =>
+  d`M${x - halfWide} ${y}a${halfWide} ${halfHigh} 0 1 1 ${2 * halfWide} 0a${halfWide} ${halfHigh} 0 1 1 ${-2 * halfWide} 0Z`;
+
+/** An egg on its full end. */
+const egg = (w: number, h: number) =>
+  d`M0 ${-h / 2}C${w * 0.28} ${-h / 2} ${w / 2} ${-h / 4} ${w / 2} ${h * 0.04}C${w / 2} ${h * 0.31} ${w * 0.28} ${h / 2} 0 ${h / 2}C${-w * 0.28} ${h / 2} ${-w / 2} ${h * 0.31} ${-w / 2} ${h * 0.04}C${-w / 2} ${-h / 4} ${-w * 0.28} ${-h / 2} 0 ${-h / 2}Z`;
+
+export interface EyeState {
+  size: Point;
+  /** -1 for the viewer's left eye, 1 for the right. */
+  side: -1 | 1;
+  /** Where it looks, -1 to 1 to the right and down. */
+  look?: Point;
+  /** 0 open to 1 shut. */
+  lid?: number;
+  /** Degrees that the outer end of the lid hangs lower; without any there is no lid, the eye itself is squashed. */
+  slant?: number;
+}
+
+/** The dark of an open eye and its glow, and the lights in it, which wander as the eye looks about. */
+export function openEye({ size: [w, h], look: [right, down] = [0, 0] }: EyeState, colours: FaceColours) {
+  const glow = d`M${-w * 0.36} ${h * 0.12}Q0 ${h * 0.34} ${w * 0.36} ${h * 0.12}Q${w * 0.34} ${h * 0.42} 0 ${h * 0.42}Q${-w * 0.34} ${h * 0.42} ${-w * 0.36} ${h * 0.12}Z`;
+  const [x, y] = [w * 0.07 * right, h * 0.08 * down];
+  return {
+    ball: [
+      { d: egg(w, h), fill: colours.ink },
+      { d: glow, fill: colours.iris },
+    ],
+    lights: [
+      { d: oval(x - w * 0.12, y - h * 0.2, w * 0.22, h * 0.185), fill: '#ffffff' },
+      { d: oval(x + w * 0.2, y + h * 0.17, w * 0.085, h * 0.07), fill: '#ffffff' },
+    ],
+  };
+}
+
+const arc = (w: number, h: number, ends: number, middle: number) =>
+  d`M${-w * 0.54} ${h * ends}Q0 ${h * middle} ${w * 0.54} ${h * ends}`;
+
+export type EyeName = 'open' | 'dot' | 'happy' | 'asleep' | 'blink' | 'squeezed' | 'cross' | 'spiral';
+const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> = {
+  open(state, colours) {
+    const { lid = 0, slant = 0, side } = state;
+    const [w, h] = state.size;
+    if (lid > 0.62) return eyes.blink(state, colours);
+    const eye = openEye(slant ? state : { ...state, size: [w * (1 + lid * 0.12), h * (1 - lid)] }, colours);
+    const marks = [...eye.ball, ...eye.lights];
+    if (!slant || lid <= 0) return marks;
+    // The lid is skin over the eye, with a lash line that arches along the ball.
+    const top = h * (lid - 0.5);
+    const half = w * Math.sqrt(lid - lid * lid) + 4;
+    const fall = half * Math.tan((slant * Math.PI) / 180) * side;
+    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q0 ${top - h * 0.13} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
+    const cover = d`L${w * 0.62} ${top}L${w * 0.62} ${-h * 0.58}L${-w * 0.62} ${-h * 0.58}L${-w * 0.62} ${top}Z`;
+    return [...marks, { d: lash + cover, fill: colours.skin }, line(lash, colours.ink, 16)];
+  },
+  /** For icons. */
+  dot: ({ size: [w, h] }, { ink }) => [{ d: egg(w, h), fill: ink }],
+  happy: ({ size: [w, h] }, { ink }) => [
+    line(
+      d`M${-w * 0.54} ${h * 0.18}Q${-w * 0.38} ${-h * 0.26} 0 ${-h * 0.26}Q${w * 0.38} ${-h * 0.26} ${w * 0.54} ${h * 0.18}`,
+      ink,
+      22,
+    ),
+  ],
+  asleep: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.1, 0.46), ink, 20)],
+  blink: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.14, 0.3), ink, 20)],
+  squeezed: ({ size: [w, h], side }, { ink }) => [
+    line(d`M${side * w * 0.46} ${-h * 0.26}L${-side * w * 0.4} 0L${side * w * 0.46} ${h * 0.26}`, ink, 21),
+  ],
+  cross: ({ size: [w, h] }, { ink }) => [
+    line(d`M${-w * 0.42} ${-h * 0.3}L${w * 0.42} ${h * 0.3}M${w * 0.42} ${-h * 0.3}L${-w * 0.42} ${h * 0.3}`, ink, 22),
+  ],
+  spiral({ size: [w], side }, { ink }) {
+    const turns = Array.from({ length: 49 }, (_, i) => {
+      const [angle, far] = [(i / 48) * Math.PI * 4.4, w * 0.64 * (0.04 + (0.96 * i) / 48)];
+      return d`${side * far * Math.cos(angle)} ${far * Math.sin(angle)}`;
+    });
+    return [line(`M${turns.join('L')}`, ink, 15)];
+  },
+};
+
+export const eyeMarks = (name: EyeName, state: EyeState, colours: FaceColours): Mark[] => eyes[name](state, colours);
+
+/** The one tooth, hanging from the upper lip, for the character that has it. */
+const tooth = ({ tooth: white }: FaceColours, x: number, y: number): Mark[] =>
+  white
+    ? [{ d: d`M${x - 17} ${y}L${x - 15} ${y + 32}Q${x} ${y + 46} ${x + 15} ${y + 32}L${x + 17} ${y}Z`, fill: white }]
+    : [];
+
+const tongueOut = (colours: FaceColours, tongue: string, lips: string): Mark[] => [
+  { d: tongue, fill: colours.tongue, stroke: colours.ink, width: 14 },
+  line(lips, colours.ink, 16),
+];
+
+export type MouthName = 'none' | 'smile' | 'aside' | 'wavy' | 'oh' | 'open' | 'yawn' | 'loll' | 'fallen' | 'snore';
+// Mouths hang from the line of the smile, so that one that grows drops its jaw.
+const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
+  none: () => [],
+  smile: (colours) =>
+    colours.tooth
+      ? [
+          { d: 'M4 18L6 42Q7 54 23 54Q39 54 39 40L38 12Z', fill: colours.tooth, stroke: colours.ink, width: 13 },
+          line('M-56 -12Q-36 18 0 18Q36 18 56 -12', colours.ink, 17),
+        ]
+      : [line('M-26 -3Q0 16 26 -3', colours.ink, 16)],
+  aside: ({ ink }) => [line('M-26 8Q4 -10 36 -4', ink, 16)],
+  wavy: ({ ink }) => [line('M-54 8Q-40 -18 -20 0T18 0T54 -8', ink, 16)],
+  oh: ({ ink, mouth }) => [{ d: oval(0, 16, 19, 24), fill: mouth, stroke: ink, width: 14 }],
+  open(colours) {
+    const lips = 'M-64 -6Q0 10 64 -6Q70 78 0 80Q-70 78 -64 -6Z';
+    return [
+      { d: lips, fill: colours.mouth },
+      { d: 'M-44 66Q-34 42 2 42Q38 42 46 66Q30 80 0 80Q-28 80 -44 66Z', fill: colours.tongue },
+      ...tooth(colours, 22, -4),
+      line(lips, colours.ink, 15),
+    ];
+  },
+  yawn(colours) {
+    const lips = 'M0 -30C40 -30 58 10 60 68C62 128 36 154 0 154C-36 154 -62 128 -60 68C-58 10 -40 -30 0 -30Z';
+    return [
+      { d: lips, fill: colours.mouth },
+      { d: 'M-44 128Q-38 92 0 92Q38 92 44 128Q28 154 0 154Q-28 154 -44 128Z', fill: colours.tongue },
+      ...tooth(colours, 16, -28),
+      line(lips, colours.ink, 16),
+    ];
+  },
+  loll: (colours) => tongueOut(colours, 'M-2 8L2 54Q8 80 32 76Q54 70 50 44L42 2', 'M-50 -4Q-14 16 58 -6'),
+  /** For a body that lies on its back: the tongue falls over the upper lip. */
+  fallen: (colours) => tongueOut(colours, 'M-26 4L-24 -44Q-20 -70 0 -70Q22 -70 24 -44L26 4', 'M-52 -6Q0 16 52 -6'),
+  /** A sleeper's lips; the bubble at their corner is a mark of its own. */
+  snore: ({ ink }) => [line('M-40 0Q-20 16 4 4', ink, 16)],
+};
+
+export const mouthMarks = (name: MouthName, colours: FaceColours): Mark[] => mouths[name](colours);
+
+/** The bubble that swells from a sleeper's mouth. Its line stays as strong as it grows. */
+export const snoreBubble = (size: number, { ink }: FaceColours): Mark[] => [
+  {
+    d: d`M0 0C0 ${-58 * size} ${100 * size} ${-76 * size} ${106 * size} ${-12 * size}C${110 * size} ${48 * size} ${36 * size} ${56 * size} 0 0Z`,
+    fill: '#d9f1fb',
+    stroke: ink,
+    width: 13,
+  },
+  { d: oval(74 * size, -28 * size, 11 * size, 13 * size), fill: '#ffffff' },
+];
