@@ -1,0 +1,25 @@
+import { appTexts } from '../../shared/i18n/app.ts';
+import type { Language } from '../../shared/values.ts';
+import type { DesktopWindow, MenuItem } from '../../shell/desktop.ts';
+import type { FeatureHandles } from '../featurePorts.ts';
+
+/** What a right click on the pet offers. */
+export function petContextMenu(given: {
+  window: DesktopWindow;
+  language: Language;
+  conversation: FeatureHandles['conversation'];
+  actions: { openSettingsWindow(): void; hidePetWindow(): void; quit(): void };
+}): MenuItem[] {
+  const { window, conversation, actions } = given;
+  const texts = appTexts[given.language];
+  return [
+    ...(conversation.isAvailable()
+      ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
+      : []),
+    { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },
+    { label: texts.petMenuReload, click: () => window.page.reload() },
+    { type: 'separator' },
+    { label: texts.petMenuHide, click: () => actions.hidePetWindow() },
+    { label: texts.petMenuQuit, click: () => actions.quit() },
+  ];
+}

@@ -1,0 +1,58 @@
+import { appTexts } from '../../shared/i18n/app.ts';
+import type { Language } from '../../shared/values.ts';
+import type { Desktop, Tray } from '../../shell/desktop.ts';
+import type { FeatureHandles } from '../featurePorts.ts';
+
+/** On macOS the title stands in for the picture. */
+const pawPrints = ' \u{1F43E}';
+
+export interface TrayActions {
+  togglePetWindow(): void;
+  openSettingsWindow(): void;
+  requestUpdateCheck(): Promise<void>;
+}
+
+/** The way to everything while no window is open. */
+export class TrayMenu {
+  readonly #app: Desktop['app'];
+  readonly #features: FeatureHandles;
+  readonly #actions: TrayActions;
+  readonly #tray: Tray;
+
+  constructor(given: {
+    desktop: Pick<Desktop, 'app' | 'tray'>;
+    icon: Uint8Array;
+    features: FeatureHandles;
+    actions: TrayActions;
+    language: Language;
+  }) {
+    this.#app = given.desktop.app;
+    this.#features = given.features;
+    this.#actions = given.actions;
+    this.#tray = given.desktop.tray.create(given.icon);
+    this.#tray.setTitle(pawPrints);
+    this.#tray.on('click', () => this.#actions.togglePetWindow());
+    this.rebuildTrayMenu(given.language);
+  }
+
+  rebuildTrayMenu(language: Language): void {
+    const texts = appTexts[language];
+    const { conversation } = this.#features;
+    this.#tray.setToolTip(texts.trayTooltip);
+    this.#tray.setContextMenu([
+      { label: texts.trayVersion(this.#app.getVersion()), enabled: false },
+      { type: 'separator' },
+      { label: texts.trayToggle, click: () => this.#actions.togglePetWindow() },
+      { label: texts.trayRestScreen, click: async () => void (await this.#features.restScreen?.toggle()) },
+      { label: texts.trayConversation, click: async () => conversation.openWindow() },
+      { label: texts.trayCheckUpdate, click: () => this.#actions.requestUpdateCheck() },
+      { label: texts.traySettings, click: () => this.#actions.openSettingsWindow() },
+      { type: 'separator' },
+      { label: texts.trayQuit, click: () => this.#app.quit() },
+    ]);
+  }
+
+  dispose(): void {
+    this.#tray.destroy();
+  }
+}

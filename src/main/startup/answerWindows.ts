@@ -1,0 +1,70 @@
+import { proactiveCalls, reminderCalls, restScreenCalls } from '../ipc/companionCalls.ts';
+import { configCalls } from '../ipc/configCalls.ts';
+import { conversationCalls, forwardConversationEvents } from '../ipc/conversationCalls.ts';
+import {
+  agentRuntimeCalls,
+  applicationRuntimeCalls,
+  nativePetCalls,
+  pluginCalls,
+  wechatCalls,
+} from '../ipc/integrationCalls.ts';
+import { archiveCalls, petCalls, windowCalls } from '../ipc/petCalls.ts';
+import { serveCalls } from '../ipc/serveCalls.ts';
+import { petContextMenu } from '../menus/petContextMenu.ts';
+import { testProviderConnection } from '../modelProviders/connectionTest.ts';
+import { providerPresets } from '../modelProviders/presets.ts';
+import { assertThinkingModelSupported } from '../modelProviders/thinkingControl.ts';
+import type { Application } from './application.ts';
+import type { StartStep } from './startSequence.ts';
+
+/** From here on the pages can call main. */
+export const answerWindows: StartStep<Application> = (application) => {
+  const { desktop, log, config, windows, push, framedWindows, pet, features, getLanguage } = application;
+  const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
+  forwardConversationEvents(features, push);
+  return serveCalls({
+    ipc: desktop.ipc,
+    senderOf: (event) => windows.senderOf(event),
+    handlers: {
+      ...configCalls({
+        desktop,
+        config,
+        providers: { providerPresets, assertThinkingModelSupported, testProviderConnection },
+        features,
+        push,
+        getLogDirectory: () => log.getLogDirectory(),
+        onLanguageChanged: (language) => application.languageChanges.emit('changed', language),
+      }),
+      ...petCalls({
+        config,
+        pet,
+        features,
+        push,
+        showContextMenu: (window) =>
+          window.popUpMenu(
+            petContextMenu({
+              window,
+              language: getLanguage(),
+              conversation: features.conversation,
+              actions: {
+                openSettingsWindow: () => openSettingsWindow(),
+                hidePetWindow: () => pet.hidePetWindow(),
+                quit: () => desktop.app.quit(),
+              },
+            }),
+          ),
+      }),
+      ...windowCalls({ config, pet, features, openSettingsWindow }),
+      ...archiveCalls({ config, pet, features, push, log }),
+      ...conversationCalls({ dialog: desktop.dialog, config, features, log }),
+      ...proactiveCalls({ config, features }),
+      ...restScreenCalls(features),
+      ...reminderCalls({ config, features }),
+      ...wechatCalls(features),
+      ...agentRuntimeCalls(features),
+      ...applicationRuntimeCalls(features),
+      ...nativePetCalls(features, desktop),
+      ...pluginCalls(features),
+    },
+  });
+};

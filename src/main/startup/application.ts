@@ -1,0 +1,99 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { Emitter } from '../../shared/emitter.ts';
+import type { Language } from '../../shared/values.ts';
+import type { Desktop } from '../../shell/desktop.ts';
+import { initConfigStore } from '../config/configStore.ts';
+import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
+import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
+import type { FeatureHandles } from '../featurePorts.ts';
+import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
+import { providerPresets } from '../modelProviders/presets.ts';
+import { PetWindowController } from '../petWindow/petWindowController.ts';
+import { FramedWindows } from '../windows/framedWindows.ts';
+import { OpenWindows } from '../windows/openWindows.ts';
+import { patrolDurationMs, type Run } from './run.ts';
+
+/** For what moves: it goes on when the user sets the time. */
+const steadyClock: Clock = { ...systemClock, now: () => performance.now() };
+
+/** Everything that the steps of the start share, made and connected but not yet running. */
+export function composeApplication(given: {
+  desktop: Desktop;
+  run: Run;
+  log: DiagnosticLog;
+  /** Whether the pet ran on this machine before. */
+  hasPriorLaunch: boolean;
+}) {
+  const { desktop, run, log, hasPriorLaunch } = given;
+  const { app, screen, safeStorage } = desktop;
+
+  const config = initConfigStore({
+    userDataDirectory: app.getPath('userData'),
+    hasPriorLaunch,
+    presets: providerPresets,
+    safeStorage,
+    system: app,
+  });
+  const getLanguage = () => config.resolveEffectiveLanguage();
+  const languageChanges = new Emitter<{ changed: [Language] }>();
+
+  const windows = new OpenWindows({
+    desktop,
+    bridgeFolder: join(app.getAppPath(), 'out/bridges'),
+    developmentServer: run.developmentServer,
+  });
+  const { push } = windows;
+  const framedWindows = new FramedWindows({ windows, getLanguage, log });
+  languageChanges.on('changed', (language) => {
+    framedWindows.retitleSettingsWindow(language);
+    framedWindows.retitleConversationWindow(language);
+  });
+  const pet = new PetWindowController({
+    screen,
+    windows,
+    push,
+    positions: config,
+    log,
+    clock: steadyClock,
+    random: Math.random,
+    patrolDurationMs: patrolDurationMs(run.environment),
+  });
+
+  const interactionPacks = new InteractionPacksAdapter({
+    toss: {
+      isPetTossEnabled: () => config.isPetTossEnabled(),
+      storePetTossEnabled: (enabled) => config.storePetTossEnabled(enabled),
+      cancelPetLift: () => pet.cancelPetLift(),
+      publishTossEnabled: (enabled) => push('pet:tossEnabledChanged', enabled),
+    },
+  });
+  const conversation = new ConversationAdapter({
+    createRuntime: async () => {
+      throw new Error('对话中心运行时不可用');
+    },
+    window: {
+      open: () => framedWindows.openConversationWindow(),
+      close: () => framedWindows.closeConversationWindow(),
+    },
+    writeMarkdown: () => {},
+  });
+  const features: FeatureHandles = { conversation, interactionPacks };
+
+  return {
+    desktop,
+    run,
+    log,
+    config,
+    getLanguage,
+    languageChanges,
+    windows,
+    push,
+    framedWindows,
+    pet,
+    features,
+    interactionPacks,
+  };
+}
+
+export type Application = ReturnType<typeof composeApplication>;

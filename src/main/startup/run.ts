@@ -1,0 +1,33 @@
+import { join } from 'node:path';
+import type { Desktop } from '../../shell/desktop.ts';
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+/** How this run differs from that of an ordinary user. */
+export interface Run {
+  environment: Environment;
+  /** From the sources and with a user-data folder of its own: only then the switches for tests count. */
+  isDevelopment: boolean;
+  /** Where the pages come from while they are being worked on. */
+  developmentServer: string | undefined;
+}
+
+/** Reads the switches, and moves the user's data where they say. Before the desktop is ready. */
+export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environment): Run {
+  const { VANTREL_USER_DATA_DIR: userData, VANTREL_RENDERER_URL } = environment;
+  // In an installed application any page could get our bridges this way.
+  const developmentServer = (!app.isPackaged && VANTREL_RENDERER_URL) || undefined;
+  if (userData) {
+    app.setPath('userData', userData);
+    app.setPath('logs', join(userData, 'logs'));
+  } else if (developmentServer) {
+    app.setPath('userData', join(app.getPath('appData'), 'vantrel-pal-dev'));
+  }
+  return { environment, isDevelopment: !app.isPackaged && !!userData, developmentServer };
+}
+
+/** Tests do not wait for a whole lap around the screen. */
+export function patrolDurationMs(environment: Environment): number | undefined {
+  const wanted = Number(environment.VANTREL_E2E_PATROL_DURATION_MS);
+  return environment.VANTREL_USER_DATA_DIR && wanted >= 1000 && wanted <= 30_000 ? Math.round(wanted) : undefined;
+}

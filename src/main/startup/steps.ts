@@ -1,0 +1,77 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { PluginAssetProtocolHandler, pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
+import { TrayMenu } from '../menus/trayMenu.ts';
+import { answerWindows } from './answerWindows.ts';
+import type { Application } from './application.ts';
+import type { StartStep } from './startSequence.ts';
+
+/** Pictures that a plugin may replace; without plugins they come with the application. */
+const serveCharacterImages: StartStep<Application> = ({ desktop: { app, protocol } }) => {
+  const bundledRendererRoot = join(app.getAppPath(), app.isPackaged ? 'out/renderer' : 'src/renderer/public');
+  const images = new PluginAssetProtocolHandler({ bundledRendererRoot, allowBundledFallback: true });
+  protocol.handle(pluginAssetScheme, (request) => images.handle(request));
+};
+
+const startInteractionPacks: StartStep<Application> = async ({ interactionPacks }) => {
+  await interactionPacks.setActive(true);
+  await interactionPacks.setReady();
+  return () => interactionPacks.setActive(false);
+};
+
+const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
+  pet.createPetWindow();
+  const ends = [
+    desktop.app.on('second-instance', () => pet.createPetWindow().focus()),
+    desktop.app.on('activate', () => {
+      if (windows.count() === 0) pet.createPetWindow();
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+};
+
+/** Nobody holds the pet while the machine sleeps. */
+const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor }, pet }) => {
+  const ends = [
+    powerMonitor.on('suspend', () => pet.cancelPetLift()),
+    powerMonitor.on('lock-screen', () => pet.cancelPetLift()),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+};
+
+const showTray: StartStep<Application> = async (application) => {
+  const { desktop, features, pet, framedWindows, getLanguage } = application;
+  const tray = new TrayMenu({
+    desktop,
+    icon: await readFile(join(desktop.app.getAppPath(), 'resources/icons/tray-32.png')),
+    features,
+    actions: {
+      togglePetWindow: () => pet.togglePetWindow(),
+      openSettingsWindow: () => framedWindows.openSettingsWindow(),
+      requestUpdateCheck: async () => {},
+    },
+    language: getLanguage(),
+  });
+  const off = application.languageChanges.on('changed', (language) => tray.rebuildTrayMenu(language));
+  return () => {
+    off();
+    tray.dispose();
+  };
+};
+
+/**
+ * The start, in its order. The pet comes as early as it can: whatever takes
+ * its time or fails after it, the pet and the tray are there.
+ */
+export const startSteps: readonly StartStep<Application>[] = [
+  serveCharacterImages,
+  startInteractionPacks,
+  answerWindows,
+  showPet,
+  putPetDownForSleep,
+  showTray,
+];
