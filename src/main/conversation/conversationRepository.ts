@@ -1,3 +1,4 @@
+import type { ConversationListRequest, MessagePageRequest } from '../../shared/channels/conversation.ts';
 import type { ConversationListItem, ConversationMessage, ConversationSource } from '../../shared/conversation.ts';
 import type { AppErrorCode } from '../../shared/errors.ts';
 import type { ProactiveSourceContext } from '../../shared/proactive.ts';
@@ -46,17 +47,6 @@ export interface StoredMessage extends ConversationMessage {
   requestId: string | null;
   providerId: string | null;
   model: string | null;
-}
-
-export interface ConversationListRequest {
-  cursor?: string;
-  limit?: number;
-}
-
-export interface MessagePageRequest {
-  conversationId: string;
-  beforeOrdinal?: number;
-  limit?: number;
 }
 
 export interface StoredConversationPage {

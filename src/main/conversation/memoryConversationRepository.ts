@@ -1,10 +1,9 @@
+import type { ConversationListRequest, MessagePageRequest } from '../../shared/channels/conversation.ts';
 import {
   type AppendTurnInput,
   type AssistantUpdateInput,
-  type ConversationListRequest,
   type ConversationRepository,
   ConversationRepositoryError,
-  type MessagePageRequest,
   type StoredConversation,
   type StoredConversationPage,
   type StoredMessage,

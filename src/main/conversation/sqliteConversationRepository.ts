@@ -1,13 +1,12 @@
+import type { ConversationListRequest, MessagePageRequest } from '../../shared/channels/conversation.ts';
 import { Database } from '../base/database.ts';
 import type { Disk } from '../base/disk.ts';
 import type { ConversationCrypto } from './conversationCrypto.ts';
 import {
   type AppendTurnInput,
   type AssistantUpdateInput,
-  type ConversationListRequest,
   type ConversationRepository,
   ConversationRepositoryError,
-  type MessagePageRequest,
   type StoredConversation,
   type StoredConversationPage,
   type StoredMessagePage,
