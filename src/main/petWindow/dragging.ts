@@ -60,7 +60,7 @@ function isHeldBy(area: WorkArea, rectangle: Rectangle, workAreas: readonly Work
 /** Where a dragged window may go, given where the pointer wants it. */
 export function resolveDragPosition(request: DragRequest): DragPlace {
   const { requested, size, startEdge, startPosition, startDisplayId, workAreas } = request;
-  const wanted = { ...requested, ...size };
+  const wanted = { ...size, ...requested };
   const nearest = nearestWorkArea(wanted, workAreas);
   const startArea = workAreas.find(({ id }) => id === startDisplayId) ?? nearest;
 

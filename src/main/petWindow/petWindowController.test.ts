@@ -1,0 +1,318 @@
+import { expect, test } from 'vitest';
+import { ManualClock } from '../../shared/clock.ts';
+import { Emitter } from '../../shared/emitter.ts';
+import type { LiftMoveRequest, PetPosition } from '../../shared/petWindow.ts';
+import type {
+  DesktopWindow,
+  Display,
+  PageEvents,
+  Rectangle,
+  Screen,
+  ScreenEvents,
+  WindowEvents,
+} from '../../shell/desktop.ts';
+import { PetWindowController } from './petWindowController.ts';
+
+const display = (id: number, x: number, y: number, width: number, height: number): Display => ({
+  id,
+  bounds: { x, y, width, height },
+  workArea: { x, y, width, height: height - 40 },
+  scaleFactor: 1,
+  rotation: 0,
+});
+
+class Desk extends Emitter<ScreenEvents> {
+  displays: Display[];
+  constructor(displays: Display[]) {
+    super();
+    this.displays = displays;
+  }
+  getAllDisplays = () => this.displays;
+  getPrimaryDisplay = () => this.displays[0]!;
+  getDisplayMatching = ({ x, y, width, height }: Rectangle) => {
+    const shared = ({ bounds }: Display) =>
+      Math.max(0, Math.min(x + width, bounds.x + bounds.width) - Math.max(x, bounds.x)) *
+      Math.max(0, Math.min(y + height, bounds.y + bounds.height) - Math.max(y, bounds.y));
+    return this.displays.reduce((best, next) => (shared(next) > shared(best) ? next : best));
+  };
+  unplug(id: number) {
+    const gone = this.displays.find((one) => one.id === id)!;
+    this.displays = this.displays.filter((one) => one !== gone);
+    this.emit('display-removed', gone);
+  }
+  change(changed: Display) {
+    this.displays = this.displays.map((one) => (one.id === changed.id ? changed : one));
+    this.emit('display-metrics-changed', changed, ['bounds', 'workArea']);
+  }
+}
+
+class StandInWindow extends Emitter<WindowEvents> {
+  readonly page = Object.assign(new Emitter<PageEvents>(), {});
+  clickThrough = false;
+  #bounds: Rectangle;
+  #visible = false;
+  #destroyed = false;
+  constructor(bounds: Rectangle) {
+    super();
+    this.#bounds = bounds;
+  }
+  getBounds = () => ({ ...this.#bounds });
+  setBounds = (bounds: Rectangle) => {
+    this.#bounds = { ...bounds };
+    this.emit('move');
+  };
+  setPosition = (x: number, y: number) => this.setBounds({ ...this.#bounds, x, y });
+  isVisible = () => this.#visible;
+  isDestroyed = () => this.#destroyed;
+  show = () => this.#toggle(true);
+  showInactive = () => this.#toggle(true);
+  hide = () => this.#toggle(false);
+  close = () => {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.emit('closed');
+  };
+  setAlwaysOnTop = () => {};
+  setVisibleOnAllWorkspaces = () => {};
+  setIgnoreMouseEvents = (ignore: boolean) => {
+    this.clickThrough = ignore;
+  };
+  #toggle(visible: boolean) {
+    if (this.#visible === visible) return;
+    this.#visible = visible;
+    this.emit(visible ? 'show' : 'hide');
+  }
+}
+
+function startPet(displays: Display[], saved: PetPosition | null = null) {
+  const desk = new Desk(displays);
+  const clock = new ManualClock();
+  const opened: Partial<Record<string, StandInWindow>> = {};
+  const pushes: [string, unknown][] = [];
+  const positions = {
+    saved,
+    getPetPosition: () => positions.saved,
+    setPetPosition(x: number, y: number, windowHeight: number, extra: object) {
+      positions.saved = { x, y, windowHeight, ...extra };
+    },
+  };
+  const controller = new PetWindowController({
+    screen: desk as unknown as Screen,
+    windows: {
+      open(role, { x = 0, y = 0, width, height }) {
+        const window = new StandInWindow({ x, y, width, height });
+        opened[role] = window;
+        return window as unknown as DesktopWindow;
+      },
+      loadRendererPage: async () => {},
+      forwardRendererConsole() {},
+    },
+    push: (channel, payload) => void pushes.push([channel, payload]),
+    positions,
+    log: { logInfo() {}, logError() {} },
+    clock,
+    random: () => 0.4,
+  });
+  controller.createPetWindow();
+  const window = opened.pet!;
+  window.emit('ready-to-show');
+  return { controller, desk, clock, window, opened, pushes, positions };
+}
+
+const main = display(1, 0, 0, 1920, 1080);
+const right = display(2, 1920, 0, 1280, 1080);
+const dockedLeft = { x: 0, y: 410, windowHeight: 220, edge: 'left', edgeOffsetRatio: 0.5, displayId: 1 } as const;
+const home = { x: 0, y: 410, width: 320, height: 220 };
+
+type Pet = ReturnType<typeof startPet>;
+
+/** Carries the lifted pet to the right, at this speed, for 200 ms. */
+function carry({ controller, clock }: Pet, start: [number, number], speed: number): LiftMoveRequest {
+  let move: LiftMoveRequest | undefined;
+  for (let time = 0; time <= 200; time += 10) {
+    const x = start[0] + Math.round((speed * time) / 1000);
+    move = { windowPosition: [x, start[1]], pivot: { x, y: 0 }, bodyAngleDeg: 0, tossEnergyEligible: true };
+    expect(controller.movePetLift(move)).toBe(true);
+    clock.advance(10);
+  }
+  return move!;
+}
+
+const throwIt = (pet: Pet) => {
+  pet.controller.beginPetLift({ mode: 'toss' });
+  return pet.controller.releasePetLift({ ...carry(pet, [900, 300], 1500), reducedMotion: false });
+};
+
+const thrown = (pet: Pet) => expect(throwIt(pet)).toMatchObject({ kind: 'toss' });
+
+test('a dragged pet jumps onto the edge it is let go at, and is remembered there', () => {
+  const { controller, window, positions, pushes } = startPet([main], { x: 700, y: 300, windowHeight: 220 });
+  expect(controller.setPetExpanded(true)).toBe('expanded-above');
+  const { position } = controller.beginPetDrag();
+  expect(position).toEqual([700, 300]);
+  expect(controller.movePetWindow(1_000_001, 0)).toBe(false);
+  controller.movePetWindow(12.6, 400);
+  expect(window.getBounds()).toMatchObject({ x: 13, y: 400 });
+  expect(controller.endPetDrag()).toEqual({ layout: 'compact', edge: 'left', patrolling: false });
+  expect(window.getBounds()).toEqual({ ...home, y: 400 });
+  expect(positions.saved).toMatchObject({ x: 0, y: 400, edge: 'left', displayId: 1 });
+  expect(pushes.at(-1)).toEqual(['pet:windowStateChanged', controller.currentPetWindowState()]);
+});
+
+test('a pet with a bubble has it again after the drag', () => {
+  const { controller, window } = startPet([main], { x: 700, y: 300, windowHeight: 220 });
+  controller.setPetExpanded(true);
+  controller.beginPetDrag();
+  controller.movePetWindow(800, 310);
+  expect(controller.endPetDrag()).toMatchObject({ layout: 'expanded-above', edge: 'free' });
+  expect(window.getBounds()).toEqual({ x: 800, y: 91, width: 320, height: 440 });
+});
+
+test('the place of a moving window is written once, when it rests', () => {
+  const { clock, window, positions } = startPet([main]);
+  window.setPosition(500, 300);
+  clock.advance(399);
+  window.setPosition(510, 300);
+  clock.advance(399);
+  expect(positions.saved).toBeNull();
+  clock.advance(1);
+  expect(positions.saved).toEqual({ x: 510, y: 300, windowHeight: 220, edge: 'free', displayId: 1 });
+});
+
+test('a lap leads around the screen and home', async () => {
+  const { controller, clock, window, pushes } = startPet([main], dockedLeft);
+  const lap = controller.runPetDockPatrol();
+  expect(await controller.runPetDockPatrol()).toEqual({ started: false, completed: false });
+  const edges = new Set<string>();
+  while (controller.currentPetWindowState().patrolling) {
+    clock.advance(500);
+    edges.add(controller.currentPetWindowState().edge);
+  }
+  expect(await lap).toEqual({ started: true, completed: true });
+  expect(edges.size).toBe(4);
+  expect(window.getBounds()).toEqual(home);
+  expect(pushes.at(-1)?.[1]).toEqual({ layout: 'compact', edge: 'left', patrolling: false });
+});
+
+test.each<[string, (pet: Pet) => unknown, object]>([
+  ['a drag', ({ controller }) => controller.beginPetDrag(), { edge: 'top' }],
+  ['a bubble', ({ controller }) => controller.setPetExpanded(true), { edge: 'top', layout: 'expanded-below' }],
+  ['hiding', ({ controller }) => controller.hidePetWindow(), { edge: 'top' }],
+  ['a smaller screen', ({ desk }) => desk.change(display(1, 0, 0, 1000, 700)), { edge: 'top' }],
+  ['a lift', ({ controller }) => controller.beginPetLift({ mode: 'toss' }), { edge: 'free' }],
+  ['closing', ({ window }) => window.close(), { edge: 'free' }],
+])('%s ends a lap where the pet is', async (_name, interrupt, state) => {
+  const pet = startPet([main], dockedLeft);
+  const lap = pet.controller.runPetDockPatrol();
+  while (pet.controller.currentPetWindowState().edge !== 'top') pet.clock.advance(100);
+  pet.clock.advance(1000);
+  interrupt(pet);
+  expect(await lap).toEqual({ started: true, completed: false });
+  expect(pet.controller.currentPetWindowState()).toMatchObject({ patrolling: false, ...state });
+  const { x, y } = pet.window.getBounds();
+  pet.clock.advance(100_000);
+  expect(pet.window.getBounds()).toMatchObject({ x, y: 0 });
+  expect(y).toBe(0);
+});
+
+test('a thrown pet flies, lands and docks at home', () => {
+  const pet = startPet([main, right], dockedLeft);
+  thrown(pet);
+  expect(pet.window.clickThrough).toBe(true);
+  const phases = () =>
+    pet.pushes.flatMap(([channel, payload]) => (channel === 'pet:tossStateChanged' ? [payload] : []));
+  pet.clock.advance(5000);
+  expect(phases()[0]).toMatchObject({ phase: 'lifted', planId: null });
+  expect(phases()[1]).toMatchObject({ phase: 'outbound', planId: 'pet-toss-1', scale: 1 });
+  expect(phases().at(-1)).toMatchObject({ phase: 'idle', planId: null });
+  expect(pet.window.getBounds()).toEqual(home);
+  expect(pet.window.clickThrough).toBe(false);
+  expect(pet.controller.currentPetWindowState().edge).toBe('left');
+  expect(pet.positions.saved).toEqual(dockedLeft);
+});
+
+test('a pet that is put down gently stays there', () => {
+  const pet = startPet([main], dockedLeft);
+  pet.controller.beginPetLift({ mode: 'toss' });
+  expect(pet.controller.beginPetLift({ mode: 'toss' })).toEqual({ started: false, position: [0, 410], stage: null });
+  const release = { ...carry(pet, [700, 300], 200), reducedMotion: false };
+  expect(pet.controller.releasePetLift(release)).toEqual({ kind: 'gentle-drop', reason: 'below-threshold' });
+  expect(pet.controller.releasePetLift(release)).toEqual({ kind: 'gentle-drop', reason: 'unavailable' });
+  expect(pet.window.getBounds()).toMatchObject({ x: 740, y: 300 });
+  expect(pet.positions.saved).toEqual({ x: 740, y: 300, windowHeight: 220, edge: 'free', displayId: 1 });
+});
+
+test('a game has the whole screen, until it is over', () => {
+  const { controller, window, pushes } = startPet([main], { ...dockedLeft, edge: 'bottom' });
+  const { stage, position } = controller.beginPetLift({ mode: 'burrow' });
+  expect([position, stage]).toEqual([
+    [0, 0],
+    { displayId: 1, width: 1920, height: 1040, homeAnchor: { x: 0.5, y: (820 + 168.5) / 1040 } },
+  ]);
+  expect(window.getBounds()).toEqual(main.workArea);
+  controller.setPetExpanded(true);
+  controller.beginPetDrag();
+  controller.movePetWindow(5, 5);
+  expect(window.getBounds()).toEqual(main.workArea);
+  expect(controller.enterPetFullscreenStage()).toBe(true);
+  expect(window.clickThrough).toBe(true);
+  controller.cancelPetLift();
+  expect(window.getBounds()).toEqual({ ...home, x: 800, y: 820 });
+  expect(pushes.slice(-2).map(([, payload]) => payload)).toMatchObject([{ edge: 'bottom' }, { phase: 'idle' }]);
+  expect(controller.enterPetFullscreenStage()).toBe(false);
+});
+
+test.each<[string, (pet: Pet) => void]>([
+  ['the screen is locked', ({ controller }) => controller.cancelPetLift()],
+  ['the pet is hidden', ({ window }) => window.hide()],
+  ['its page breaks', ({ window }) => window.page.emit('render-process-gone', 'crashed')],
+  ['a display is turned', ({ desk }) => desk.change(display(2, 1920, 0, 1080, 1280))],
+  ['another display is unplugged', ({ desk }) => desk.unplug(2)],
+])('a flying pet is home at once when %s', (_name, interrupt) => {
+  const pet = startPet([main, right], dockedLeft);
+  thrown(pet);
+  pet.clock.advance(300);
+  interrupt(pet);
+  expect(pet.window.getBounds()).toEqual(home);
+  pet.clock.advance(5000);
+  expect(pet.window.getBounds()).toEqual(home);
+  expect(pet.controller.beginPetLift({ mode: 'toss' })).toMatchObject({ started: true });
+});
+
+test.each<[string, (pet: Pet) => void]>([
+  ['resting', () => {}],
+  ['flying', thrown],
+  ['with a bubble', ({ controller }) => void controller.setPetExpanded(true)],
+])('a pet that is %s when its display goes finds a new place', (_name, prepare) => {
+  const pet = startPet([main, right], { ...dockedLeft, x: 1920, displayId: 2 });
+  prepare(pet);
+  pet.desk.unplug(2);
+  expect(pet.window.getBounds()).toMatchObject({ x: 0, y: 410 });
+  expect(pet.positions.saved).toEqual(dockedLeft);
+});
+
+test('files are taken where the character is, except while it is carried', () => {
+  const pet = startPet([main], dockedLeft);
+  const { controller, opened, pushes } = pet;
+  const target = () => opened['pet-drop']!;
+  controller.setDropTargetBounds({ x: 20.4, y: 30, width: 100, height: 90 });
+  expect([target().isVisible(), target().getBounds()]).toEqual([true, { x: 20, y: 440, width: 100, height: 90 }]);
+
+  controller.beginPetLift({ mode: 'toss' });
+  carry(pet, [300, 300], 0);
+  controller.setDropTargetBounds({ x: 25, y: 30, width: 100, height: 90 });
+  expect(target().isVisible()).toBe(false);
+  controller.cancelPetLift();
+  expect([target().isVisible(), target().getBounds().x]).toEqual([true, 25]);
+
+  pet.window.hide();
+  expect(target().isVisible()).toBe(false);
+  pet.window.show();
+  const first = target();
+  controller.setDesktopArchiveActive(false);
+  expect([first.isDestroyed(), pushes.at(-1)]).toEqual([true, ['pet:desktopArchiveDragActive', false]]);
+  controller.setDesktopArchiveActive(true);
+  expect([target() === first, target().isVisible()]).toEqual([false, true]);
+  pet.window.close();
+  expect(target().isDestroyed()).toBe(true);
+});
