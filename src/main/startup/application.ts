@@ -5,6 +5,7 @@ import type { Language } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { initConfigStore } from '../config/configStore.ts';
 import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
+import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/desktopArchiveAdapter.ts';
 import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
 import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
@@ -60,6 +61,11 @@ export function composeApplication(given: {
     patrolDurationMs: patrolDurationMs(run.environment),
   });
 
+  const desktopArchive = new DesktopArchiveAdapter({
+    resolveDesktopPath: () => resolveDesktopPath(app, run.environment),
+    storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
+    setDesktopArchiveActive: (active) => pet.setDesktopArchiveActive(active),
+  });
   const interactionPacks = new InteractionPacksAdapter({
     toss: {
       isPetTossEnabled: () => config.isPetTossEnabled(),
@@ -78,7 +84,7 @@ export function composeApplication(given: {
     },
     writeMarkdown: () => {},
   });
-  const features: FeatureHandles = { conversation, interactionPacks };
+  const features: FeatureHandles = { conversation, desktopArchive, interactionPacks };
 
   return {
     desktop,
@@ -92,6 +98,7 @@ export function composeApplication(given: {
     framedWindows,
     pet,
     features,
+    desktopArchive,
     interactionPacks,
   };
 }

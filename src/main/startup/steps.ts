@@ -19,6 +19,8 @@ const startInteractionPacks: StartStep<Application> = async ({ interactionPacks 
   return () => interactionPacks.setActive(false);
 };
 
+const startDesktopArchive: StartStep<Application> = ({ desktopArchive }) => desktopArchive.setActive(true);
+
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
   pet.createPetWindow();
   const ends = [
@@ -69,6 +71,7 @@ const showTray: StartStep<Application> = async (application) => {
  */
 export const startSteps: readonly StartStep<Application>[] = [
   serveCharacterImages,
+  startDesktopArchive,
   startInteractionPacks,
   answerWindows,
   showPet,
