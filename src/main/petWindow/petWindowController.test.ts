@@ -47,7 +47,8 @@ class Desk extends Emitter<ScreenEvents> {
 }
 
 class StandInWindow extends Emitter<WindowEvents> {
-  readonly page = Object.assign(new Emitter<PageEvents>(), {});
+  reloads = 0;
+  readonly page = Object.assign(new Emitter<PageEvents>(), { reload: () => void this.reloads++ });
   clickThrough = false;
   #bounds: Rectangle;
   #visible = false;
@@ -315,4 +316,21 @@ test('files are taken where the character is, except while it is carried', () =>
   expect([target() === first, target().isVisible()]).toEqual([false, true]);
   pet.window.close();
   expect(target().isDestroyed()).toBe(true);
+});
+
+test('a page that dies is loaded again at once, and after a second death when the pet is called', () => {
+  const { window, clock, controller } = startPet([main]);
+  const die = () => window.page.emit('render-process-gone', 'crashed');
+  window.show();
+  die();
+  clock.advance(60_000);
+  die();
+  expect([window.reloads, window.isVisible()]).toEqual([2, true]);
+  clock.advance(59_999);
+  die();
+  expect([window.reloads, window.isVisible()]).toEqual([2, false]);
+  controller.togglePetWindow();
+  controller.togglePetWindow();
+  controller.togglePetWindow();
+  expect([window.reloads, window.isVisible()]).toEqual([3, true]);
 });

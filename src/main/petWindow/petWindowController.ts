@@ -24,6 +24,7 @@ import { layoutSizes, petCompactHeight } from './layouts.ts';
 import { PetDrag } from './petDrag.ts';
 import { PetLift } from './petLift.ts';
 import { restorePlace } from './remembering.ts';
+import { revivePage } from './revivePage.ts';
 import { type PetPositionStore, PetWhereabouts } from './whereabouts.ts';
 
 export interface PetWindowGiven {
@@ -189,6 +190,7 @@ export class PetWindowController implements PetWindowOperations {
       this.#dropTarget.sync();
     };
     window.page.on('render-process-gone', () => this.#lift.cancel());
+    revivePage(window, this.#given.clock);
     window.on('ready-to-show', () => {
       window.show();
       this.#dropTarget.open();
