@@ -1,5 +1,7 @@
 import { join } from 'node:path';
 import { createLinuxDesktop } from '../shell/linux/index.ts';
-import { launch } from './startup/launch.ts';
 
-await launch(createLinuxDesktop({ appPath: join(import.meta.dirname, '../..') }), process.env);
+// The desktop needs a while to come up. The rest of the program is read meanwhile.
+const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..') });
+const { launch } = await import('./startup/launch.ts');
+await launch(desktop, process.env);
