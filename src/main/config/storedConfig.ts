@@ -68,7 +68,10 @@ export function parseConfig(text: string, presets: readonly ProviderPreset[]): P
   const value: unknown = JSON.parse(text);
   const { schemaVersion } = asRecord(value) ?? {};
   if (schemaVersion === undefined) {
-    return { config: normalizeConfig(version2.parse(value), presets), revision: 0, migrated: true };
+    const stored = version2.parse(value);
+    // A damaged file of a later version would pass as settings that hold nothing.
+    if (Object.keys(stored).length === 0) throw new Error('No settings in the file');
+    return { config: normalizeConfig(stored, presets), revision: 0, migrated: true };
   }
   const schema = schemas.get(schemaVersion);
   if (!schema) throw new Error(`不支持的配置 schemaVersion：${schemaVersion}`);
