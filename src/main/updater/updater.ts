@@ -1,0 +1,111 @@
+import type { Clock } from '../../shared/clock.ts';
+import type { UpdateStatus } from '../../shared/config.ts';
+import type { Off } from '../../shared/emitter.ts';
+import type { App, AutoUpdater, UpdateInfo } from '../../shell/desktop.ts';
+import type { Log } from '../base/log.ts';
+import { UpdaterStatusMachine } from './updaterStatusMachine.ts';
+
+const firstCheckMs = 30_000;
+const updateCheckIntervalMs = 30 * 60 * 1000;
+
+export interface UpdaterNeeds {
+  app: Pick<App, 'isPackaged' | 'getVersion'>;
+  autoUpdater: AutoUpdater;
+  clock: Clock;
+  log: Log;
+  /** Tells every window. */
+  publish: (status: UpdateStatus) => void;
+}
+
+/** Looks for a newer version, lets it download, and installs it when the user asks for it or quits. */
+export class Updater {
+  readonly #needs: UpdaterNeeds;
+  readonly #status = new UpdaterStatusMachine();
+  readonly #ends: Off[];
+
+  constructor(needs: UpdaterNeeds) {
+    this.#needs = needs;
+    const { app, autoUpdater, clock } = needs;
+    autoUpdater.autoDownload = true;
+    autoUpdater.autoInstallOnAppQuit = true;
+    this.#ends = this.#listen(autoUpdater);
+    if (!app.isPackaged) return;
+    const check = () => void this.requestUpdateCheck();
+    this.#ends.push(clock.after(firstCheckMs, check), clock.every(updateCheckIntervalMs, check));
+  }
+
+  getStatus(): UpdateStatus {
+    return this.#status.current;
+  }
+
+  /** Settles when the check is over. Nothing happens while an update is on its way or waits to be installed. */
+  async requestUpdateCheck(): Promise<void> {
+    if (!this.#status.canCheck) return;
+    const { app, autoUpdater, log } = this.#needs;
+    this.#publishUpdateStatus({ state: 'checking' });
+    if (!app.isPackaged) return this.#publishUpdateStatus({ state: 'not-available', version: app.getVersion() });
+    try {
+      await autoUpdater.checkForUpdates();
+    } catch (error) {
+      log.logError('updater.checkFailed', error);
+      this.#publishUpdateStatus({ state: 'error', message: messageOf(error) });
+    }
+  }
+
+  /** Quits the application and installs the update. */
+  install(): void {
+    if (!this.#status.canInstall) throw new Error('更新尚未下载完成');
+    this.#needs.autoUpdater.quitAndInstall();
+  }
+
+  dispose(): void {
+    for (const end of this.#ends) end();
+  }
+
+  #listen(autoUpdater: AutoUpdater): Off[] {
+    const publish = (status: UpdateStatus) => this.#publishUpdateStatus(status);
+    return [
+      autoUpdater.on('checking-for-update', () => {
+        if (this.#status.current.state !== 'checking') publish({ state: 'checking' });
+      }),
+      autoUpdater.on('update-available', (info) => publish({ state: 'available', ...describe(info) })),
+      autoUpdater.on('update-not-available', ({ version }) => publish({ state: 'not-available', version })),
+      autoUpdater.on('download-progress', ({ percent, transferred, total, bytesPerSecond }) =>
+        publish({ state: 'downloading', percent, transferred, total, bytesPerSecond }),
+      ),
+      autoUpdater.on('update-downloaded', (info) => publish({ state: 'downloaded', ...describe(info) })),
+      autoUpdater.on('error', (error) => {
+        this.#needs.log.logError('updater.error', error);
+        publish({ state: 'error', message: messageOf(error) });
+      }),
+    ];
+  }
+
+  #publishUpdateStatus(next: UpdateStatus): void {
+    const { state } = this.#status.current;
+    if (!this.#status.transition(next)) {
+      console.warn(`[updater] 忽略非法状态转换：${state} -> ${next.state}`);
+      return;
+    }
+    this.#needs.log.logInfo('updater.state', {
+      state: next.state,
+      ...('version' in next && { version: next.version }),
+    });
+    this.#needs.publish(next);
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+function describe({ version, releaseNotes }: UpdateInfo): { version: string; notes?: string } {
+  const notes = releaseNotesText(releaseNotes);
+  return notes === undefined ? { version } : { version, notes };
+}
+
+function releaseNotesText(notes: UpdateInfo['releaseNotes']): string | undefined {
+  if (!Array.isArray(notes)) return notes ?? undefined;
+  return notes
+    .map(({ note }) => note)
+    .filter(Boolean)
+    .join('\n');
+}
