@@ -2,9 +2,10 @@
 import Gtk from 'gi://Gtk?version=3.0';
 import system from 'system';
 import { readCursor, readDisplays } from './displays.ts';
-import { Web } from './page.ts';
+
 import { Pipe } from './pipe.ts';
 import type { HostCalls, MainCalls } from './protocol.ts';
+import { Web } from './web.ts';
 import { HostWindow } from './window.ts';
 import { Wire } from './wire.ts';
 
@@ -26,6 +27,8 @@ const calls: HostCalls = {
         main.tell('windowReady', id);
       },
       gone: (reason) => main.tell('pageGone', id, reason),
+      drawn: (size) => windows.get(id)?.drawn(size),
+      mayNavigate: (url) => main.ask('mayNavigate', id, url),
     });
     const window = new HostWindow(options, state, page, {
       moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
@@ -46,7 +49,7 @@ const calls: HostCalls = {
   },
   loadPage: (id, url) => windows.get(id)?.page.load(url),
   reloadPage: (id) => windows.get(id)?.page.reload(),
-  tellPage: (id, message) => windows.get(id)?.page.tell(message),
+  tellPage: (id, message) => windows.get(id)?.tellPage(message),
 };
 
 const main = new Wire<MainCalls, HostCalls>(calls, (line) => pipe.write(line));

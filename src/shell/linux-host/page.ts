@@ -1,77 +1,74 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
+import type Gtk from 'gi://Gtk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
-import { pageScheme } from './addresses.ts';
-import { servePages } from './servePages.ts';
-
-const bridgeWorld = 'vantrel';
-
-const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
-
-/** The web context and settings that all pages share. */
-export class Web {
-  readonly #context = WebKit2.WebContext.new_ephemeral();
-  readonly #settings = new WebKit2.Settings({
-    // A moving transparent picture takes a seventh of the processor time this way.
-    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
-    enable_page_cache: false,
-    enable_back_forward_navigation_gestures: false,
-    enable_webgl: false,
-    enable_media_stream: false,
-  });
-  readonly #programFolder: string;
-
-  /** `programFolder` holds this program and the scripts that run inside of pages. */
-  constructor(options: { programFolder: string; pages: string }) {
-    this.#programFolder = options.programFolder;
-    this.#context.set_sandbox_enabled(true);
-    const security = this.#context.get_security_manager();
-    security.register_uri_scheme_as_secure(pageScheme);
-    security.register_uri_scheme_as_cors_enabled(pageScheme);
-    this.#context.register_uri_scheme(pageScheme, servePages(options.pages));
-  }
-
-  createPage(bridge: string, events: PageEvents): Page {
-    const content = new WebKit2.UserContentManager();
-    const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
-    const { START } = WebKit2.UserScriptInjectionTime;
-    for (const script of [`${this.#programFolder}/bridgeWorld.js`, bridge])
-      content.add_script(WebKit2.UserScript.new_for_world(read(script), TOP_FRAME, START, bridgeWorld, null, null));
-    const pageScript = read(`${this.#programFolder}/pageWorld.js`);
-    content.add_script(WebKit2.UserScript.new(pageScript, TOP_FRAME, START, null, null));
-    content.register_script_message_handler_in_world('main', bridgeWorld);
-    content.connect('script-message-received::main', (_, result) => events.said(result.get_js_value().to_string()));
-    const view = new WebKit2.WebView({
-      web_context: this.#context,
-      user_content_manager: content,
-      settings: this.#settings,
-    });
-    return new Page(view, events);
-  }
-}
+import type { ToPage } from '../../shared/pageMessages.ts';
+import type { Size } from '../desktop.ts';
 
 export interface PageEvents {
+  /** A text for main. */
   said(message: string): void;
+  /** The page has drawn itself at a new size. */
+  drawn(size: Size): void;
   loaded(url: string, error: string | null): void;
   gone(reason: string): void;
+  mayNavigate(url: string): Promise<boolean>;
 }
 
-export class Page {
-  readonly view: WebKit2.WebView;
+const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
 
-  constructor(view: WebKit2.WebView, events: PageEvents) {
+export class Page {
+  static readonly bridgeWorld = 'vantrel';
+  readonly view: WebKit2.WebView;
+  /** The address that the application asked for; it needs no further consent. */
+  #wanted = '';
+  #failed = false;
+
+  constructor(view: WebKit2.WebView, content: WebKit2.UserContentManager, events: PageEvents) {
     this.view = view;
+    const hear = (name: string, listener: (message: string) => void) => {
+      content.connect(`script-message-received::${name}`, (_, result) => listener(result.get_js_value().to_string()));
+      content.register_script_message_handler_in_world(name, Page.bridgeWorld);
+    };
+    hear('main', events.said);
+    hear('drawn', (size) => events.drawn(JSON.parse(size)));
     view.connect('load-changed', (_, event: number) => {
-      if (event === WebKit2.LoadEvent.FINISHED) events.loaded(view.get_uri() ?? '', null);
+      if (event === WebKit2.LoadEvent.STARTED) this.#failed = false;
+      if (event === WebKit2.LoadEvent.FINISHED && !this.#failed) events.loaded(view.get_uri() ?? '', null);
     });
     view.connect('load-failed', (_, _event: number, url: string, error: GLib.Error) => {
-      events.loaded(url, error.message);
+      this.#failed = true;
+      // A load that gave way to another one is no news.
+      if (!error.matches(WebKit2.network_error_quark(), WebKit2.NetworkError.CANCELLED))
+        events.loaded(url, error.message);
       return true;
     });
-    view.connect('web-process-terminated', (_, reason: number) => events.gone(String(reason)));
+    view.connect('web-process-terminated', (_, reason: number) => events.gone(endings[reason] ?? 'crashed'));
+    view.connect('decide-policy', (_, decision: WebKit2.PolicyDecision, type: number) => {
+      if (type === WebKit2.PolicyDecisionType.NAVIGATION_ACTION) void this.#decide(decision, events);
+      else if (type === WebKit2.PolicyDecisionType.NEW_WINDOW_ACTION) decision.ignore();
+      else return false;
+      return true;
+    });
+    view.connect('permission-request', (_, request: { deny(): void }) => {
+      request.deny();
+      return true;
+    });
+    view.connect('query-permission-state', (_, query: { finish(state: number): void }) => {
+      query.finish(WebKit2.PermissionState.DENIED);
+      return true;
+    });
+    view.connect('context-menu', () => true);
+    // The system tells the paths of dragged files only here, before the page hears of the drag.
+    view.connect('drag-data-received', (_, _context: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
+      const addresses = data.get_uris() ?? [];
+      const files = addresses.filter((address) => address.startsWith('file:'));
+      this.tell({ dragged: files.map((file) => GLib.filename_from_uri(file)[0]) });
+    });
   }
 
   load(url: string): void {
+    this.#wanted = url;
     this.view.load_uri(url);
   }
 
@@ -80,13 +77,23 @@ export class Page {
   }
 
   /** `message` is JSON. */
-  tell(message: string): void {
-    this.view.evaluate_javascript(`vantrelReceive(${message})`, -1, bridgeWorld, null, null, null);
+  pass(message: string): void {
+    this.view.evaluate_javascript(`vantrelReceive(${message})`, -1, Page.bridgeWorld, null, null, null);
+  }
+
+  tell(message: ToPage): void {
+    this.pass(JSON.stringify(message));
   }
 
   makeTransparent(): void {
     const clear = new Gdk.RGBA();
     clear.parse('rgba(0,0,0,0)');
     this.view.set_background_color(clear);
+  }
+
+  async #decide(decision: WebKit2.PolicyDecision, events: PageEvents): Promise<void> {
+    const url = decision.get_navigation_action().get_request().get_uri();
+    if (url === this.#wanted || (await events.mayNavigate(url))) decision.use();
+    else decision.ignore();
   }
 }

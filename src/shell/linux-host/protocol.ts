@@ -45,4 +45,5 @@ export interface MainCalls {
   pageLoaded(id: number, url: string, error: string | null): void;
   pageGone(id: number, reason: string): void;
   pageSaid(id: number, message: string): void;
+  mayNavigate(id: number, url: string): boolean;
 }

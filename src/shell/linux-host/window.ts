@@ -1,11 +1,21 @@
-import type Gdk from 'gi://Gdk?version=3.0';
+import GdkX11 from 'gi://GdkX11?version=3.0';
+import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
-import type { Rectangle, WindowOptions } from '../desktop.ts';
+import type { Rectangle, Size, WindowOptions } from '../desktop.ts';
+import { sameRectangle } from './geometry.ts';
 import type { Page } from './page.ts';
+import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
+import { Resizing } from './resizing.ts';
+import { makeTransparent } from './transparent.ts';
+import { limitSize, limitUser } from './windowLimits.ts';
+
+/** A window that was moved is looked at when it rests. */
+const settled = 100;
 
 export interface WindowEvents {
+  /** The window is not where main put it. `turn` is the last change that it knows. */
   moved(turn: number, bounds: Rectangle): void;
   focused(focused: boolean): void;
   closed(): void;
@@ -15,56 +25,71 @@ export interface WindowEvents {
 export class HostWindow {
   readonly page: Page;
   readonly #window: Gtk.Window;
+  readonly #options: WindowOptions;
+  readonly #events: WindowEvents;
+  readonly #state: WindowState;
+  readonly #resizing: Resizing;
+  readonly #watch: PointerWatch;
   #turn = 0;
+  #settling: number | null = null;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
     this.page = page;
+    this.#options = options;
+    this.#state = state;
+    this.#events = events;
     const window = new Gtk.Window({
       decorated: options.frame ?? true,
       skip_taskbar_hint: options.skipTaskbar ?? false,
       skip_pager_hint: options.skipTaskbar ?? false,
+      // Only `focus` gives the focus.
+      focus_on_map: false,
     });
     this.#window = window;
-    // Only `focus` gives the focus.
-    window.set_focus_on_map(false);
-    if (options.transparent) this.#makeTransparent();
+    if (options.transparent) {
+      makeTransparent(window);
+      page.makeTransparent();
+    }
     window.add(page.view);
     page.view.show();
+    window.connect('realize', () => limitUser(window, options));
     window.connect('delete-event', () => {
       this.destroy();
       events.closed();
       return true;
     });
+    window.connect('notify::is-active', () => events.focused(window.is_active));
     window.connect('configure-event', () => {
-      events.moved(this.#turn, this.bounds);
+      this.#settle();
       return false;
     });
-    window.connect('notify::is-active', () => events.focused(window.is_active));
-    this.change(0, state);
+    this.#resizing = new Resizing(window, state.bounds, (bounds) => this.#place(bounds));
+    this.#watch = new PointerWatch(
+      () => this.#state.bounds,
+      (pointer) => page.tell({ pointer }),
+    );
+    this.#show(state);
   }
 
-  get bounds(): Rectangle {
-    const [x, y] = this.#window.get_position();
-    const [width, height] = this.#window.get_size();
-    return { x, y, width, height };
+  /** The window itself, for what is shown on top of it. */
+  get widget(): Gtk.Window {
+    return this.#window;
   }
 
   change(turn: number, change: Partial<WindowState>): void {
     this.#turn = turn;
-    const window = this.#window;
-    if (change.title !== undefined) window.set_title(change.title);
+    Object.assign(this.#state, change);
     if (change.bounds) {
-      window.move(change.bounds.x, change.bounds.y);
-      window.resize(change.bounds.width, change.bounds.height);
+      if (this.#options.transparent) this.#resizing.to(change.bounds);
+      else this.#place(change.bounds);
     }
-    if (change.level !== undefined) window.set_keep_above(change.level !== null);
-    if (change.onAllWorkspaces !== undefined) change.onAllWorkspaces ? window.stick() : window.unstick();
-    if (change.mouse) window.input_shape_combine_region(change.mouse === 'taken' ? null : new cairo.Region());
-    if (change.visible !== undefined) change.visible ? window.show() : window.hide();
+    this.#show(change);
   }
 
   focus(): void {
-    this.#window.present();
+    const own = this.#window.get_window();
+    // A window manager heeds only a request that comes with the time of an input.
+    if (own) this.#window.present_with_time(GdkX11.x11_get_server_time(own));
   }
 
   close(): void {
@@ -72,13 +97,54 @@ export class HostWindow {
   }
 
   destroy(): void {
+    this.#watch.stop();
+    if (this.#settling !== null) GLib.source_remove(this.#settling);
     this.#window.destroy();
   }
 
-  #makeTransparent(): void {
-    const visual: Gdk.Visual | null = this.#window.get_screen().get_rgba_visual();
-    if (visual) this.#window.set_visual(visual);
-    this.#window.set_app_paintable(true);
-    this.page.makeTransparent();
+  /** `message` is JSON. */
+  tellPage(message: string): void {
+    this.#resizing.whenPlaced(() => this.page.pass(message));
+  }
+
+  drawn(size: Size): void {
+    this.#resizing.drawn(size);
+  }
+
+  #show({ title, level, onAllWorkspaces, mouse, visible }: Partial<WindowState>): void {
+    const window = this.#window;
+    if (title !== undefined) window.set_title(title);
+    if (level !== undefined) window.set_keep_above(level !== null);
+    if (onAllWorkspaces === true) window.stick();
+    if (onAllWorkspaces === false) window.unstick();
+    if (visible === true) window.show();
+    if (visible === false) window.hide();
+    if (mouse !== undefined) {
+      window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
+      this.page.tell({ forwarding: mouse === 'forwarded' });
+    }
+    if (this.#state.mouse === 'forwarded' && this.#state.visible) this.#watch.start();
+    else this.#watch.stop();
+  }
+
+  #place(bounds: Rectangle): void {
+    limitSize(this.#window, this.#options, bounds);
+    this.#window.move(bounds.x, bounds.y);
+    this.#window.resize(bounds.width, bounds.height);
+  }
+
+  #settle(): void {
+    if (this.#settling !== null) GLib.source_remove(this.#settling);
+    this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
+      this.#settling = null;
+      const [x, y] = this.#window.get_position();
+      const [width, height] = this.#window.get_size();
+      const bounds = { x, y, width, height };
+      if (this.#resizing.resting && !sameRectangle(bounds, this.#state.bounds)) {
+        this.#state.bounds = bounds;
+        this.#events.moved(this.#turn, bounds);
+      }
+      return GLib.SOURCE_REMOVE;
+    });
   }
 }

@@ -32,6 +32,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       pageLoaded: (id, url, error) => windows.get(id)?.page.loaded(url, error),
       pageGone: (id, reason) => windows.get(id)?.page.emit('render-process-gone', reason),
       pageSaid: (id, message) => windows.get(id)?.page.said(message),
+      mayNavigate: (id, url) => windows.get(id)?.page.mayNavigate(url) ?? false,
     },
     restarted() {
       for (const window of windows.all) window.build();

@@ -1,8 +1,9 @@
 import { Emitter } from '../../shared/emitter.ts';
+import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
 import { pageFolder } from '../linux-host/addresses.ts';
 import type { HostProcess } from './hostProcess.ts';
-import { type PageMessages, packed, type ToPage } from './pageMessages.ts';
+import type { PageMessages } from './pageMessages.ts';
 
 export interface LinuxPageOptions {
   windowId: number;
@@ -53,7 +54,7 @@ export class LinuxPage extends Emitter<PageEvents> implements Page {
   }
 
   send(channel: string, ...payload: unknown[]): void {
-    this.#tell({ push: channel, args: packed(payload) });
+    this.#tell({ push: channel, args: packArguments(payload) });
   }
 
   // What the host reports.

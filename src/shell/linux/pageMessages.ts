@@ -1,17 +1,8 @@
 import type { Off } from '../../shared/emitter.ts';
+import type { FromPage, ToPage } from '../../shared/pageMessages.ts';
 import type { Ipc, MessageEvent, Page } from '../desktop.ts';
 
 type Handler = (event: MessageEvent, ...args: unknown[]) => unknown;
-
-/** Arguments as the bridge packs them: an object leaves out what is undefined, where a list would say null. */
-export type PackedArguments = ArrayLike<unknown>;
-
-type FromPage =
-  { invoke: string; args: PackedArguments; call: number } | { send: string; args: PackedArguments } | { print: string };
-
-export type ToPage = { answer: number; value?: unknown; error?: string } | { push: string; args: PackedArguments };
-
-export const packed = (args: unknown[]): PackedArguments => ({ ...args, length: args.length });
 
 /** What pages ask of main and tell it. */
 export class PageMessages implements Ipc {

@@ -1,17 +1,13 @@
 /** Runs in the bridge's world before the bridge, and gives it the way to main. */
 
+import { type FromPage, packArguments, type ToPage } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
+import { pointerMoved, setForwarding } from './forwardedPointer.ts';
 
-declare const webkit: { messageHandlers: Record<'main' | 'host', { postMessage(message: string): void }> };
+declare const webkit: { messageHandlers: Record<'main' | 'drawn', { postMessage(message: string): void }> };
 
-/** Arguments that are undefined stay so: an object leaves them out where a list would say null. */
-type Arguments = ArrayLike<unknown>;
-
-type FromMain = { answer: number; value?: unknown; error?: string } | { push: string; args: Arguments };
-
-const tellMain = (message: object) => webkit.messageHandlers.main.postMessage(JSON.stringify(message));
-const packed = (args: unknown[]): Arguments => ({ ...args, length: args.length });
+const tellMain = (message: FromPage) => webkit.messageHandlers.main.postMessage(JSON.stringify(message));
 
 const files = new DraggedFiles();
 const paths = new WeakMap<File, string>();
@@ -30,11 +26,11 @@ const vantrelHost: VantrelHost = {
     const call = ++lastCall;
     const answer = Promise.withResolvers<unknown>();
     calls.set(call, answer);
-    tellMain({ invoke: channel, args: packed(args), call });
+    tellMain({ invoke: channel, args: packArguments(args), call });
     return answer.promise;
   },
   send(channel, ...args) {
-    tellMain({ send: channel, args: packed(args) });
+    tellMain({ send: channel, args: packArguments(args) });
   },
   on(channel, listener) {
     const own = (...payload: unknown[]) => listener(...payload);
@@ -46,21 +42,44 @@ const vantrelHost: VantrelHost = {
   expose: (name, calls) => void crossing.call('expose', name, calls),
 };
 
-function receive(message: FromMain): void {
-  if ('push' in message) {
-    for (const listener of [...(listeners.get(message.push) ?? [])]) {
-      try {
-        listener(...Array.from(message.args));
-      } catch (error) {
-        reportError(error);
-      }
+function push(channel: string, payload: unknown[]): void {
+  for (const listener of [...(listeners.get(channel) ?? [])]) {
+    try {
+      listener(...payload);
+    } catch (error) {
+      reportError(error);
     }
-    return;
   }
-  const answer = calls.get(message.answer);
-  calls.delete(message.answer);
-  if (message.error === undefined) answer?.resolve(message.value);
-  else answer?.reject(new Error(message.error));
 }
+
+function settle(call: number, value: unknown, error: string | undefined): void {
+  const answer = calls.get(call);
+  calls.delete(call);
+  if (error === undefined) answer?.resolve(value);
+  else answer?.reject(new Error(error));
+}
+
+/** The page learns the names, the paths stay here. */
+function startDrag(dragged: string[]): void {
+  const names = dragged.map((path) => path.slice(path.lastIndexOf('/') + 1));
+  files.start(names);
+  for (const [index, file] of files.all.entries()) paths.set(file, dragged[index] ?? '');
+  crossing.call('startDrag', names);
+}
+
+function receive(message: ToPage): void {
+  if ('push' in message) push(message.push, Array.from(message.args));
+  else if ('answer' in message) settle(message.answer, message.value, message.error);
+  else if ('pointer' in message) pointerMoved(message.pointer);
+  else if ('forwarding' in message) setForwarding(message.forwarding);
+  else startDrag(message.dragged);
+}
+
+// The first frame of the new size is on its way when the second begins.
+addEventListener('resize', () => {
+  const drawn = () =>
+    webkit.messageHandlers.drawn.postMessage(JSON.stringify({ width: innerWidth, height: innerHeight }));
+  requestAnimationFrame(() => requestAnimationFrame(drawn));
+});
 
 Object.assign(globalThis, { vantrelHost: Object.freeze(vantrelHost), vantrelReceive: receive });

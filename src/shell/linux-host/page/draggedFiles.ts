@@ -1,21 +1,31 @@
 /** The files of the drag that is over the page, known to both of its worlds by the same numbers. */
 export class DraggedFiles {
   readonly #numbers = new WeakMap<File, number>();
-  #files = new Map<number, File>();
-  #last = 0;
+  #files: File[] = [];
+  /** Numbers go on from drag to drag, so that a file of an earlier one is not taken for another. */
+  #before = 0;
 
-  start(names: string[]): File[] {
-    const files = names.map((name) => new File([], name));
-    this.#files = new Map(files.map((file) => [++this.#last, file]));
-    for (const [number, file] of this.#files) this.#numbers.set(file, number);
-    return files;
+  get all(): readonly File[] {
+    return this.#files;
+  }
+
+  start(names: string[]): void {
+    this.#before += this.#files.length;
+    this.#files = names.map((name) => new File([], name));
+    this.recognise(this.#files);
+  }
+
+  /** Other objects for the same files, in the same order. */
+  recognise(files: Iterable<File>): void {
+    let number = this.#before;
+    for (const file of files) this.#numbers.set(file, number++);
   }
 
   numberOf(file: File): number {
-    return this.#numbers.get(file) ?? 0;
+    return this.#numbers.get(file) ?? -1;
   }
 
   numbered(number: number): File {
-    return this.#files.get(number) ?? new File([], '');
+    return this.#files[number - this.#before] ?? new File([], '');
   }
 }

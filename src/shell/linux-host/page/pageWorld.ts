@@ -2,6 +2,7 @@
 
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
+import { passOnFileDrags } from './fileDrags.ts';
 
 const files = new DraggedFiles();
 
@@ -9,7 +10,9 @@ const crossing = new Crossing('page', files, {
   expose(name: string, calls: object) {
     Object.defineProperty(window, name, { value: Object.freeze(calls), enumerable: true });
   },
+  startDrag: (names: string[]) => files.start(names),
 });
+passOnFileDrags(files);
 
 const textOf = (value: unknown): string => {
   if (value instanceof Error) return value.stack ? `${value}\n${value.stack}` : String(value);

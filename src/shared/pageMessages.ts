@@ -1,0 +1,28 @@
+/** What passes between the bridge of a page and the desktop under it, as JSON. */
+
+/** Arguments of a call. An object leaves out those that are undefined, where a list would turn them into null. */
+export type PackedArguments = ArrayLike<unknown>;
+
+export const packArguments = (args: unknown[]): PackedArguments => ({ ...args, length: args.length });
+
+export type FromPage =
+  | { invoke: string; args: PackedArguments; call: number }
+  | { send: string; args: PackedArguments }
+  /** Something that the page wrote on its console. */
+  | { print: string };
+
+/** The pointer over a window that lets clicks through: inside of the page, and on the screen. */
+export interface PointerPlace {
+  x: number;
+  y: number;
+  screenX: number;
+  screenY: number;
+}
+
+export type ToPage =
+  | { answer: number; value?: unknown; error?: string }
+  | { push: string; args: PackedArguments }
+  | { pointer: PointerPlace | null }
+  | { forwarding: boolean }
+  /** Absolute paths of the files that are dragged over the page. */
+  | { dragged: string[] };

@@ -1,0 +1,73 @@
+/** The few calls of GLib and its system services that the host uses. */
+
+declare module 'gi://GLib?version=2.0' {
+  namespace GLib {
+    const PRIORITY_DEFAULT: number;
+    const SOURCE_REMOVE: false;
+    const SOURCE_CONTINUE: true;
+    // biome-ignore lint/suspicious/noShadowRestrictedNames: its name in GLib
+    class Error extends globalThis.Error {
+      constructor(domain: number, code: number, message: string);
+      matches(domain: number, code: number): boolean;
+    }
+    class Bytes {
+      constructor(data: Uint8Array);
+      get_size(): number;
+    }
+    function timeout_add(priority: number, milliseconds: number, run: () => boolean): number;
+    function source_remove(id: number): boolean;
+    function file_get_contents(path: string): [boolean, Uint8Array];
+    function canonicalize_filename(path: string, relativeTo: null): string;
+    function filename_from_uri(uri: string): [path: string, host: string | null];
+  }
+  export default GLib;
+}
+
+declare module 'gi://Gio?version=2.0' {
+  import type GLib from 'gi://GLib?version=2.0';
+
+  namespace Gio {
+    interface AsyncResult {}
+    interface InputStream {}
+    interface OutputStream {}
+    class UnixInputStream implements InputStream {
+      constructor(properties: { fd: number; close_fd: boolean });
+    }
+    class UnixOutputStream implements OutputStream {
+      constructor(properties: { fd: number; close_fd: boolean });
+    }
+    class DataInputStream implements InputStream {
+      constructor(properties: { base_stream: InputStream });
+      read_line_async(priority: number, cancellable: null, done: (self: unknown, result: AsyncResult) => void): void;
+      read_line_finish_utf8(result: AsyncResult): [line: string | null, length: number];
+    }
+    class DataOutputStream implements OutputStream {
+      constructor(properties: { base_stream: OutputStream });
+      put_string(text: string, cancellable: null): boolean;
+    }
+    const MemoryInputStream: { new_from_bytes(bytes: GLib.Bytes): InputStream };
+    interface File {
+      read(cancellable: null): InputStream;
+      query_info(attributes: string, flags: number, cancellable: null): { get_size(): number };
+      resolve_relative_path(path: string): File;
+      has_prefix(folder: File): boolean;
+      get_basename(): string;
+    }
+    const File: { new_for_path(path: string): File };
+    const FileQueryInfoFlags: { NONE: number };
+    function io_error_quark(): number;
+    const IOErrorEnum: { NOT_FOUND: number };
+  }
+  export default Gio;
+}
+
+declare module 'system' {
+  const system: { exit(code: number): never; programArgs: string[] };
+  export default system;
+}
+
+declare const printerr: (...values: unknown[]) => void;
+
+declare class TextDecoder {
+  decode(data: Uint8Array): string;
+}

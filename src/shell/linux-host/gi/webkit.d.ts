@@ -1,0 +1,91 @@
+/** The few calls of WebKit that the host uses. */
+
+declare module 'gi://Soup?version=3.0' {
+  namespace Soup {
+    const MessageHeadersType: { RESPONSE: number };
+    class MessageHeaders {
+      constructor(type: number);
+      append(name: string, value: string): void;
+    }
+  }
+  export default Soup;
+}
+
+declare module 'gi://WebKit2?version=4.1' {
+  import type Gdk from 'gi://Gdk?version=3.0';
+  import type Gio from 'gi://Gio?version=2.0';
+  import type GLib from 'gi://GLib?version=2.0';
+  import type Gtk from 'gi://Gtk?version=3.0';
+  import type Soup from 'gi://Soup?version=3.0';
+
+  namespace WebKit2 {
+    const UserContentInjectedFrames: { TOP_FRAME: number };
+    const UserScriptInjectionTime: { START: number };
+    const HardwareAccelerationPolicy: { NEVER: number };
+    const LoadEvent: { STARTED: number; FINISHED: number };
+    const NetworkError: { CANCELLED: number };
+    const PermissionState: { DENIED: number };
+    const PolicyDecisionType: { NAVIGATION_ACTION: number; NEW_WINDOW_ACTION: number };
+    function network_error_quark(): number;
+
+    interface UserScript {}
+    const UserScript: {
+      new_for_world(source: string, frames: number, time: number, world: string, allow: null, block: null): UserScript;
+      new: (source: string, frames: number, time: number, allow: null, block: null) => UserScript;
+    };
+    class UserContentManager {
+      add_script(script: UserScript): void;
+      register_script_message_handler_in_world(name: string, world: string): boolean;
+      connect(
+        signal: string,
+        listener: (self: this, result: { get_js_value(): { to_string(): string } }) => void,
+      ): number;
+    }
+    class Settings {
+      constructor(properties: Record<string, unknown>);
+    }
+    interface PolicyDecision {
+      use(): void;
+      ignore(): void;
+      get_navigation_action(): { get_request(): { get_uri(): string } };
+    }
+    interface URISchemeRequest {
+      get_uri(): string;
+      get_path(): string;
+      get_http_method(): string;
+      finish_with_response(response: URISchemeResponse): void;
+      finish_error(error: GLib.Error): void;
+    }
+    class URISchemeResponse {
+      constructor(properties: { stream: Gio.InputStream; stream_length: number });
+      set_status(status: number, reason: string | null): void;
+      set_content_type(type: string): void;
+      set_http_headers(headers: Soup.MessageHeaders): void;
+    }
+    interface WebContext {
+      set_sandbox_enabled(on: boolean): void;
+      register_uri_scheme(scheme: string, serve: (request: URISchemeRequest) => void): void;
+      get_security_manager(): {
+        register_uri_scheme_as_secure(scheme: string): void;
+        register_uri_scheme_as_cors_enabled(scheme: string): void;
+      };
+    }
+    const WebContext: { new_ephemeral(): WebContext };
+    class WebView extends Gtk.Widget {
+      constructor(properties: Record<string, unknown>);
+      get_uri(): string | null;
+      load_uri(uri: string): void;
+      reload(): void;
+      set_background_color(color: Gdk.RGBA): void;
+      evaluate_javascript(
+        script: string,
+        length: number,
+        world: string | null,
+        source: string | null,
+        cancellable: null,
+        done: ((self: WebView, result: Gio.AsyncResult) => void) | null,
+      ): void;
+    }
+  }
+  export default WebKit2;
+}

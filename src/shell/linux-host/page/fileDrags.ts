@@ -1,0 +1,23 @@
+import type { DraggedFiles } from './draggedFiles.ts';
+
+/**
+ * The system's drag events carry no files. The page gets them again, with files
+ * that have names and nothing else.
+ */
+export function passOnFileDrags(files: DraggedFiles): void {
+  const again = (event: DragEvent): void => {
+    if (!event.isTrusted || !files.all.length) return;
+    event.stopImmediatePropagation();
+    const dataTransfer = new DataTransfer();
+    for (const file of files.all) dataTransfer.items.add(file);
+    files.recognise(dataTransfer.files);
+    const { type, clientX, clientY, screenX, screenY, relatedTarget } = event;
+    const details = { bubbles: true, cancelable: true, composed: true, dataTransfer };
+    const copy = new DragEvent(type, { ...details, clientX, clientY, screenX, screenY, relatedTarget });
+    const accepted = !event.target?.dispatchEvent(copy);
+    if (!accepted) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+  };
+  for (const type of ['dragenter', 'dragover', 'dragleave', 'drop'] as const) addEventListener(type, again, true);
+}

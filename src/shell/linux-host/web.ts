@@ -1,0 +1,50 @@
+import GLib from 'gi://GLib?version=2.0';
+import WebKit2 from 'gi://WebKit2?version=4.1';
+import { pageScheme } from './addresses.ts';
+import { Page, type PageEvents } from './page.ts';
+import { servePages } from './servePages.ts';
+
+const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
+
+/** What all pages share. Nothing of it is kept on the disk. */
+export class Web {
+  readonly #context = WebKit2.WebContext.new_ephemeral();
+  readonly #settings = new WebKit2.Settings({
+    // A moving transparent picture takes a seventh of the processor time this way.
+    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
+    enable_page_cache: false,
+    enable_webgl: false,
+    enable_media_stream: false,
+  });
+  readonly #programFolder: string;
+
+  /** `programFolder` holds this program and the scripts that run inside of pages. */
+  constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
+    this.#programFolder = programFolder;
+    this.#context.set_sandbox_enabled(true);
+    this.#trust(pageScheme);
+    this.#context.register_uri_scheme(pageScheme, servePages(pages));
+  }
+
+  createPage(bridge: string, events: PageEvents): Page {
+    const content = new WebKit2.UserContentManager();
+    const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
+    const { START } = WebKit2.UserScriptInjectionTime;
+    const own = (name: string) => read(`${this.#programFolder}/${name}.js`);
+    content.add_script(WebKit2.UserScript.new(own('pageWorld'), TOP_FRAME, START, null, null));
+    for (const script of [own('bridgeWorld'), read(bridge)])
+      content.add_script(WebKit2.UserScript.new_for_world(script, TOP_FRAME, START, Page.bridgeWorld, null, null));
+    const view = new WebKit2.WebView({
+      web_context: this.#context,
+      user_content_manager: content,
+      settings: this.#settings,
+    });
+    return new Page(view, content, events);
+  }
+
+  #trust(scheme: string): void {
+    const security = this.#context.get_security_manager();
+    security.register_uri_scheme_as_secure(scheme);
+    security.register_uri_scheme_as_cors_enabled(scheme);
+  }
+}
