@@ -76,6 +76,13 @@ export type ProactivePrompt =
       reminderType: RoutineReminderType;
     });
 
+/** What is kept of a companion line that the user answers; a routine reminder leaves nothing. */
+export function toSourceContext(prompt: ProactivePrompt): ProactiveSourceContext | undefined {
+  if (prompt.origin !== 'companion') return undefined;
+  const { contentId, packId, source, kind, primaryCategory, moment, language, text } = prompt;
+  return { contentId, packId, source, kind, primaryCategory, moment, language, text };
+}
+
 export const proactiveFeedbackValues = ['like', 'dislike'] as const;
 export type ProactiveFeedback = (typeof proactiveFeedbackValues)[number];
 

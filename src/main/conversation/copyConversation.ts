@@ -1,3 +1,4 @@
+import type { Off } from '../../shared/emitter.ts';
 import {
   type ConversationRepository,
   ConversationRepositoryError,
@@ -25,6 +26,26 @@ export function* walkConversations(repository: ConversationRepository): Generato
     yield* page.items;
     cursor = page.nextCursor ?? undefined;
   } while (cursor !== undefined);
+}
+
+/** Copies what the target lacks. The answer takes it out again, as a copy that fails does by itself. */
+export function copyHistory(source: ConversationRepository, target: ConversationRepository): Off {
+  const copied: string[] = [];
+  const undo = () => {
+    for (const id of copied) target.deleteConversation(id);
+  };
+  try {
+    for (const conversation of walkConversations(source)) {
+      const known = target.getConversation(conversation.id);
+      if (known?.messageCount === conversation.messageCount) continue;
+      if (!known) copied.push(conversation.id);
+      copyConversation(source, target, conversation);
+    }
+  } catch (error) {
+    undo();
+    throw error;
+  }
+  return undo;
 }
 
 /** Turn by turn; when it fails, the turns copied so far stay in the target. */

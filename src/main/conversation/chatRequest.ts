@@ -1,0 +1,199 @@
+import type { Clock } from '../../shared/clock.ts';
+import type {
+  ActiveRequestSummary,
+  ConversationChange,
+  ConversationSource,
+  RequestKind,
+} from '../../shared/conversation.ts';
+import type { Off } from '../../shared/emitter.ts';
+import { AppError, type AppErrorCode, type AppErrorPayload, toErrorPayload } from '../../shared/errors.ts';
+import type { Log } from '../base/log.ts';
+import type { ActiveProvider } from '../base/providerRequest.ts';
+import type { AssistantUpdateInput } from './conversationRepository.ts';
+import type { ProviderMessage, StreamChat } from './providerStream.ts';
+import { RequestDeadline } from './requestDeadline.ts';
+
+const maxReplyChars = 32_000;
+const checkpointChars = 1_024;
+const checkpointIntervalMs = 1_000;
+
+export interface ChatRequestOptions {
+  id: string;
+  kind: RequestKind;
+  source: ConversationSource;
+  /** The stored message that the reply fills; an introduction has none. */
+  target?: { conversationId: string; messageId: string; createdAt: number };
+  provider: ActiveProvider;
+  messages: readonly ProviderMessage[];
+  stream: StreamChat;
+  /** Stores the reply; throws when that fails. */
+  updateMessage: (update: AssistantUpdateInput) => void;
+  emit: (change: ConversationChange) => void;
+  /** Stores how far the events have come. */
+  persistRevision: () => void;
+  /** The request has ended and another may start. */
+  release: (request: ChatRequest) => void;
+  clock: Clock;
+  log: Log;
+}
+
+/** One question to the model, from its start to the one way in which it ends. */
+export class ChatRequest {
+  readonly #given: ChatRequestOptions;
+  readonly #startedAt: number;
+  readonly #controller = new AbortController();
+  readonly #deadline: RequestDeadline;
+  #content = '';
+  /** How much of the content is stored. */
+  #checkpointLength = 0;
+  #stopCheckpointTimer: Off | undefined;
+  /** Why the stream was aborted from this side. */
+  #forcedError: AppErrorPayload | undefined;
+  #timeoutCode: AppErrorCode | undefined;
+  #isFinalized = false;
+
+  constructor(given: ChatRequestOptions) {
+    this.#given = given;
+    this.#startedAt = given.clock.now();
+    this.#deadline = new RequestDeadline(given.clock, (code) => {
+      this.#timeoutCode = code;
+      this.#controller.abort();
+    });
+  }
+
+  get id(): string {
+    return this.#given.id;
+  }
+
+  get conversationId(): string | null {
+    return this.#given.target?.conversationId ?? null;
+  }
+
+  get summary(): ActiveRequestSummary {
+    const { id, kind, source } = this.#given;
+    const phase = this.#content ? 'streaming' : 'thinking';
+    return { id, conversationId: this.conversationId, kind, source, phase, content: this.#content };
+  }
+
+  /** Asks the provider and settles when the request has ended. Never throws. */
+  async run(): Promise<void> {
+    if (this.#isFinalized) return;
+    const { provider, messages, stream, log } = this.#given;
+    const { id: providerId, ...access } = provider;
+    const { signal } = this.#controller;
+    try {
+      await stream({ ...access, providerId, messages, signal }, (text) => this.#receiveDelta(text));
+      signal.throwIfAborted();
+      if (this.#content.trim()) this.#complete();
+      else this.#fail({ code: 'EMPTY_REPLY' });
+    } catch (error) {
+      if (this.#isFinalized) return;
+      const category = this.#timeoutCode ? 'timeout' : signal.aborted ? 'cancelled' : 'provider';
+      log.logError('chat.failed', error, { ...this.#report(), category });
+      this.#fail(this.#forcedError ?? (this.#timeoutCode ? { code: this.#timeoutCode } : toErrorPayload(error)));
+    }
+  }
+
+  /** By the user. False when it had ended already. */
+  cancel(): boolean {
+    if (this.#isFinalized) return false;
+    this.#controller.abort();
+    this.#store('cancelled');
+    this.#finalize({ type: 'request-cancelled' });
+    return true;
+  }
+
+  /** The application goes away: what has come is kept, and nobody is told. */
+  interrupt(): void {
+    if (this.#isFinalized) return;
+    this.#controller.abort();
+    this.#store('interrupted');
+    this.#finalize();
+  }
+
+  #receiveDelta(text: string): void {
+    if (this.#isFinalized || !text) return;
+    const { signal } = this.#controller;
+    if (this.#content.length + text.length > maxReplyChars) this.#abort('REPLY_TOO_LONG');
+    signal.throwIfAborted();
+    this.#content += text;
+    this.#deadline.receivedDelta();
+    this.#given.emit({ type: 'request-chunk', requestId: this.id, delta: text });
+    // A listener may have cancelled.
+    if (!this.#isFinalized && this.#given.target) this.#scheduleCheckpoint();
+    signal.throwIfAborted();
+  }
+
+  #scheduleCheckpoint(): void {
+    const isGrown = () => this.#content.length > this.#checkpointLength;
+    if (this.#content.length - this.#checkpointLength >= checkpointChars) this.#checkpoint();
+    else if (!this.#stopCheckpointTimer) {
+      this.#stopCheckpointTimer = this.#given.clock.after(checkpointIntervalMs, () => {
+        this.#stopCheckpointTimer = undefined;
+        if (!this.#isFinalized && isGrown()) this.#checkpoint();
+      });
+    }
+  }
+
+  #checkpoint(): void {
+    this.#clearCheckpointTimer();
+    if (this.#store('streaming')) {
+      this.#checkpointLength = this.#content.length;
+      this.#given.persistRevision();
+    } else this.#abort('HISTORY_WRITE_FAILED');
+  }
+
+  /** Ends the stream, whose failure then ends the request with this code. */
+  #abort(code: AppErrorCode): void {
+    this.#forcedError = { code };
+    this.#controller.abort(new AppError(code));
+  }
+
+  #complete(): void {
+    if (this.#store('complete')) {
+      this.#finalize({ type: 'request-completed' });
+      this.#given.log.logInfo('chat.completed', this.#report());
+    } else this.#fail({ code: 'HISTORY_WRITE_FAILED' });
+  }
+
+  #fail(error: AppErrorPayload): void {
+    const isStored = this.#store('failed', error.code);
+    this.#finalize({ type: 'request-failed', error: isStored ? error : { code: 'HISTORY_WRITE_FAILED' } });
+  }
+
+  /** Whether the reply is stored as it stands. */
+  #store(status: AssistantUpdateInput['status'], errorCode: AppErrorCode | null = null): boolean {
+    const { target, clock, updateMessage, log } = this.#given;
+    if (!target) return true;
+    try {
+      // The clock may have been set back since.
+      const updatedAt = Math.max(clock.now(), target.createdAt);
+      updateMessage({ messageId: target.messageId, content: this.#content, status, updatedAt, errorCode });
+      return true;
+    } catch (error) {
+      log.logError('chat.storeFailed', error, { status });
+      return false;
+    }
+  }
+
+  #finalize(
+    end?: { type: 'request-completed' | 'request-cancelled' } | { type: 'request-failed'; error: AppErrorPayload },
+  ): void {
+    this.#isFinalized = true;
+    this.#deadline.dispose();
+    this.#clearCheckpointTimer();
+    this.#given.release(this);
+    const { id: requestId, kind } = this.#given;
+    if (end) this.#given.emit({ ...end, requestId, conversationId: this.conversationId, kind, content: this.#content });
+  }
+
+  #clearCheckpointTimer(): void {
+    this.#stopCheckpointTimer?.();
+    this.#stopCheckpointTimer = undefined;
+  }
+
+  #report() {
+    const { provider, kind, clock } = this.#given;
+    return { providerId: provider.id, durationMs: clock.now() - this.#startedAt, requestKind: kind };
+  }
+}

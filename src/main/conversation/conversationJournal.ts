@@ -1,0 +1,98 @@
+import type { ConversationChange, ConversationEvent } from '../../shared/conversation.ts';
+import type { Off } from '../../shared/emitter.ts';
+import type { Log } from '../base/log.ts';
+import type { ConversationRepository } from './conversationRepository.ts';
+
+const serviceRevisionKey = 'service_revision';
+const activeConversationKey = 'active_conversation_id';
+
+/** Tells everybody what happens, and notes for the next run how far that came and which conversation was active. */
+export class ConversationJournal {
+  readonly #log: Log;
+  readonly #listeners = new Set<(event: ConversationEvent) => void>();
+  #repository: ConversationRepository;
+  #revision: number;
+  #activeConversationId: string | null;
+
+  constructor(repository: ConversationRepository, log: Log) {
+    this.#log = log;
+    this.#repository = repository;
+    const revision = Number(repository.getMetadata(serviceRevisionKey) ?? 0);
+    this.#revision = Number.isSafeInteger(revision) && revision > 0 ? revision : 0;
+    this.#activeConversationId = readActiveConversation(repository);
+  }
+
+  get revision(): number {
+    return this.#revision;
+  }
+
+  get activeConversationId(): string | null {
+    return this.#activeConversationId;
+  }
+
+  subscribe(listener: (event: ConversationEvent) => void): Off {
+    const own = (event: ConversationEvent) => listener(event);
+    this.#listeners.add(own);
+    return () => void this.#listeners.delete(own);
+  }
+
+  emit(change: ConversationChange): void {
+    this.#revision += 1;
+    const event = { ...change, revision: this.#revision };
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(event);
+      } catch {}
+    }
+    // Pieces of a reply come too often for that.
+    if (change.type !== 'request-chunk') this.persistRevision();
+  }
+
+  /** A draft is active without being noted: a later run would not find it. */
+  setActiveConversation(id: string | null, isDraft = false): void {
+    const isChanged = id !== this.#activeConversationId;
+    this.#activeConversationId = id;
+    if (!isDraft) this.#note(activeConversationKey, id);
+    if (isChanged) this.emit({ type: 'active-conversation-changed', conversationId: id });
+  }
+
+  /** Which conversation will be active in another repository. */
+  activeConversationIn(repository: ConversationRepository, keepsActive: boolean): string | null {
+    const current = this.#activeConversationId;
+    const isKept = keepsActive && current !== null && repository.getConversation(current) !== null;
+    return isKept ? current : readActiveConversation(repository);
+  }
+
+  moveTo(repository: ConversationRepository, activeConversationId: string | null): void {
+    this.#repository = repository;
+    this.setActiveConversation(activeConversationId);
+  }
+
+  /** A copy of the history opens where this one stands. */
+  noteActiveConversationIn(copy: ConversationRepository): void {
+    const active = this.#activeConversationId;
+    if (active && copy.getConversation(active)) copy.setMetadata(activeConversationKey, active);
+  }
+
+  persistRevision(): void {
+    this.#note(serviceRevisionKey, String(this.#revision));
+  }
+
+  close(): void {
+    this.persistRevision();
+    this.#listeners.clear();
+  }
+
+  #note(key: string, value: string | null): void {
+    try {
+      this.#repository.setMetadata(key, value);
+    } catch (error) {
+      this.#log.logError('conversation.metadataWriteFailed', error, { key });
+    }
+  }
+}
+
+function readActiveConversation(repository: ConversationRepository): string | null {
+  const id = repository.getMetadata(activeConversationKey);
+  return id && repository.getConversation(id) ? id : null;
+}

@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import type { ChatHistoryMode } from '../../shared/values.ts';
+import type { SecretStorage } from '../base/secretStorage.ts';
+import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
+import {
+  deleteEncryptedHistoryFiles,
+  hasEncryptedHistoryFiles,
+  measureEncryptedHistoryBytes,
+  openEncryptedHistory,
+  resetEncryptedHistory,
+} from './encryptedHistory.ts';
+import { HistoryStorageController } from './historyStorageController.ts';
+import { openInitialHistory } from './initialHistory.ts';
+import { ConversationService, type ConversationServiceDependencies } from './service.ts';
+
+export interface ConversationRuntimeNeeds extends Omit<ConversationServiceDependencies, 'repository' | 'clock'> {
+  userDataDirectory: string;
+  /** Where the system keeps secrets. */
+  storage: SecretStorage;
+  setMode: (mode: Exclude<ChatHistoryMode, 'unasked'>) => void;
+  clock?: Clock;
+}
+
+/** Opens the history that the user chose and puts the chat on it. */
+export async function createConversationRuntime(given: ConversationRuntimeNeeds): Promise<ConversationRuntimeBundle> {
+  const { getMode, setMode, log, clock = systemClock } = given;
+  const logError: typeof log.logError = (event, error, details) => log.logError(event, error, details);
+  const directory = join(given.userDataDirectory, 'chat');
+  const history = {
+    directory,
+    storage: given.storage,
+    now: () => clock.now(),
+    onLateFailure: (error: unknown) => logError('conversation.historyUpkeepFailed', error),
+  };
+  const openEncrypted = () => openEncryptedHistory(history);
+  const hasEncryptedFiles = () => hasEncryptedHistoryFiles(directory);
+  const initial = await openInitialHistory({ mode: getMode(), openEncrypted, hasEncryptedFiles, logError });
+  try {
+    const service = new ConversationService({ ...given, repository: initial.repository, clock });
+    const storage = new HistoryStorageController({
+      service,
+      getMode,
+      setMode,
+      openEncrypted,
+      resetEncrypted: () => resetEncryptedHistory(history),
+      deleteEncrypted: () => deleteEncryptedHistoryFiles(history),
+      hasEncryptedFiles,
+      getEncryptedSize: () => measureEncryptedHistoryBytes(directory),
+      initialState: initial.state,
+      initialEncryptedHandle: initial.encryptedHandle,
+      initialSessionArchive: initial.sessionArchive,
+      logError,
+    });
+    return { service, storage };
+  } catch (error) {
+    try {
+      initial.repository.close();
+    } finally {
+      initial.encryptedHandle?.destroyKey();
+    }
+    throw error;
+  }
+}
