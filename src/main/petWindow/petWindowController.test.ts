@@ -1,17 +1,13 @@
+import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { Emitter } from '../../shared/emitter.ts';
-import type { LiftMoveRequest, PetPosition } from '../../shared/petWindow.ts';
-import type {
-  DesktopWindow,
-  Display,
-  PageEvents,
-  Rectangle,
-  Screen,
-  ScreenEvents,
-  WindowEvents,
-} from '../../shell/desktop.ts';
+import { type LiftMoveRequest, liftModes, type PetPosition } from '../../shared/petWindow.ts';
+import type { DesktopWindow, Display, PageEvents, Rectangle, WindowEvents } from '../../shell/desktop.ts';
+import { LinuxScreen } from '../../shell/linux/screen.ts';
 import { PetWindowController } from './petWindowController.ts';
+import { isReachable } from './remembering.ts';
+import { bottomOf, listWorkAreas, rightOf } from './workAreas.ts';
 
 const display = (id: number, x: number, y: number, width: number, height: number): Display => ({
   id,
@@ -21,29 +17,18 @@ const display = (id: number, x: number, y: number, width: number, height: number
   rotation: 0,
 });
 
-class Desk extends Emitter<ScreenEvents> {
-  displays: Display[];
+class Desk extends LinuxScreen {
+  #all: Display[] = [];
   constructor(displays: Display[]) {
-    super();
-    this.displays = displays;
+    super(async () => ({ x: 0, y: 0 }));
+    this.attach(displays);
   }
-  getAllDisplays = () => this.displays;
-  getPrimaryDisplay = () => this.displays[0]!;
-  getDisplayMatching = ({ x, y, width, height }: Rectangle) => {
-    const shared = ({ bounds }: Display) =>
-      Math.max(0, Math.min(x + width, bounds.x + bounds.width) - Math.max(x, bounds.x)) *
-      Math.max(0, Math.min(y + height, bounds.y + bounds.height) - Math.max(y, bounds.y));
-    return this.displays.reduce((best, next) => (shared(next) > shared(best) ? next : best));
-  };
-  unplug(id: number) {
-    const gone = this.displays.find((one) => one.id === id)!;
-    this.displays = this.displays.filter((one) => one !== gone);
-    this.emit('display-removed', gone);
+  attach(all: Display[]) {
+    this.#all = all;
+    this.update({ all, primary: all[0]!.id });
   }
-  change(changed: Display) {
-    this.displays = this.displays.map((one) => (one.id === changed.id ? changed : one));
-    this.emit('display-metrics-changed', changed, ['bounds', 'workArea']);
-  }
+  unplug = (id: number) => this.attach(this.#all.filter((one) => one.id !== id));
+  change = (changed: Display) => this.attach(this.#all.map((one) => (one.id === changed.id ? changed : one)));
 }
 
 class StandInWindow extends Emitter<WindowEvents> {
@@ -59,7 +44,7 @@ class StandInWindow extends Emitter<WindowEvents> {
   }
   getBounds = () => ({ ...this.#bounds });
   setBounds = (bounds: Rectangle) => {
-    this.#bounds = { ...bounds };
+    this.#bounds = JSON.parse(JSON.stringify(bounds));
     this.emit('move');
   };
   setPosition = (x: number, y: number) => this.setBounds({ ...this.#bounds, x, y });
@@ -94,11 +79,11 @@ function startPet(displays: Display[], saved: PetPosition | null = null) {
     saved,
     getPetPosition: () => positions.saved,
     setPetPosition(x: number, y: number, windowHeight: number, extra: object) {
-      positions.saved = { x, y, windowHeight, ...extra };
+      positions.saved = JSON.parse(JSON.stringify({ x, y, windowHeight, ...extra }));
     },
   };
   const controller = new PetWindowController({
-    screen: desk as unknown as Screen,
+    screen: desk,
     windows: {
       open(role, { x = 0, y = 0, width, height }) {
         const window = new StandInWindow({ x, y, width, height });
@@ -241,6 +226,10 @@ test('a pet that is put down gently stays there', () => {
   expect(pet.controller.releasePetLift(release)).toEqual({ kind: 'gentle-drop', reason: 'unavailable' });
   expect(pet.window.getBounds()).toMatchObject({ x: 740, y: 300 });
   expect(pet.positions.saved).toEqual({ x: 740, y: 300, windowHeight: 220, edge: 'free', displayId: 1 });
+
+  pet.controller.beginPetLift({ mode: 'toss' });
+  pet.controller.releasePetLift({ ...carry(pet, [1900, 300], 0), reducedMotion: false });
+  expect(pet.window.getBounds()).toMatchObject({ x: 1600, y: 300 });
 });
 
 test('a game has the whole screen, until it is over', () => {
@@ -333,4 +322,128 @@ test('a page that dies is loaded again at once, and after a second death when th
   controller.togglePetWindow();
   controller.togglePetWindow();
   expect([window.reloads, window.isVisible()]).toEqual([3, true]);
+});
+
+/** No desktop shows two displays at one place, unless they show the same. */
+const withoutOverlaps = (displays: Display[]): Display[] =>
+  displays.filter(({ bounds: one }, index) =>
+    displays.slice(0, index).every(({ bounds: other }) => {
+      const isBeside = one.x >= rightOf(other) || other.x >= rightOf(one);
+      return isBeside || one.y >= bottomOf(other) || other.y >= bottomOf(one);
+    }),
+  );
+
+/** Displays that stand beside, above or below each other, like those on a real desk. */
+const desks = fc
+  .array(
+    fc.record({
+      width: fc.integer({ min: 700, max: 3840 }),
+      height: fc.integer({ min: 600, max: 2400 }),
+      neighbour: fc.nat(),
+      side: fc.constantFrom('left', 'right', 'above', 'below'),
+      shift: fc.integer({ min: -500, max: 500 }),
+      gap: fc.constantFrom(0, 0, 1, 30),
+      scaleFactor: fc.constantFrom(1, 1.5, 2, 3),
+    }),
+    { minLength: 1, maxLength: 4 },
+  )
+  .map((shapes) => {
+    const all: Display[] = [];
+    for (const [index, { width, height, neighbour, side, shift, gap, scaleFactor }] of shapes.entries()) {
+      const beside = all[neighbour % all.length]?.bounds ?? { x: -300, y: -200, width: 0, height: 0 };
+      const [x, y] = {
+        left: [beside.x - width - gap, beside.y + shift],
+        right: [beside.x + beside.width + gap, beside.y + shift],
+        above: [beside.x + shift, beside.y - height - gap],
+        below: [beside.x + shift, beside.y + beside.height + gap],
+      }[side] as [number, number];
+      all.push({ ...display(index + 1, x, y, width, height), scaleFactor });
+    }
+    return withoutOverlaps(all);
+  });
+
+const somewhere = fc.tuple(fc.integer({ min: -5000, max: 5000 }), fc.integer({ min: -5000, max: 5000 }));
+
+/** Everything that can happen to a pet, in any order. */
+const happenings = fc.oneof(
+  somewhere.map(([x, y]) => ({ controller }: Pet) => {
+    controller.beginPetDrag();
+    controller.movePetWindow(x, y);
+  }),
+  fc.constant(({ controller }: Pet) => void controller.endPetDrag()),
+  fc.boolean().map(
+    (expand) =>
+      ({ controller }: Pet) =>
+        void controller.setPetExpanded(expand),
+  ),
+  fc.constantFrom(...liftModes).map(
+    (mode) =>
+      ({ controller }: Pet) =>
+        void controller.beginPetLift({ mode }),
+  ),
+  fc.record({ from: somewhere, to: somewhere }).map(({ from, to }) => ({ controller, clock }: Pet) => {
+    const move = { bodyAngleDeg: 20, tossEnergyEligible: true, reducedMotion: false };
+    for (const windowPosition of [from, to]) {
+      controller.movePetLift({ ...move, windowPosition, pivot: { x: windowPosition[0], y: windowPosition[1] } });
+      clock.advance(40);
+    }
+    controller.releasePetLift({ ...move, pivot: { x: to[0], y: to[1] } });
+  }),
+  fc.constant(({ controller }: Pet) => void controller.enterPetFullscreenStage()),
+  fc.constant(({ controller }: Pet) => controller.cancelPetLift()),
+  fc.constant(({ controller }: Pet) => void controller.runPetDockPatrol()),
+  fc.constant(({ controller, clock, window }: Pet) => {
+    controller.stopPetDockPatrol();
+    const isDocked = controller.currentPetWindowState().edge !== 'free';
+    const before = window.getBounds();
+    void controller.runPetDockPatrol();
+    clock.advance(100_000);
+    if (isDocked) expect(window.getBounds()).toEqual(before);
+  }),
+  fc.constant(({ controller }: Pet) => controller.togglePetWindow()),
+  fc.constantFrom(100, 1000, 100_000).map(
+    (time) =>
+      ({ clock }: Pet) =>
+        clock.advance(time),
+  ),
+  desks.map(
+    (displays) =>
+      ({ desk }: Pet) =>
+        desk.attach(displays),
+  ),
+  fc.nat(3).map((index) => ({ desk }: Pet) => {
+    const [one, ...others] = desk.getAllDisplays().sort((a, b) => ((a.id + index) % 4) - ((b.id + index) % 4));
+    if (others.length) desk.unplug(one!.id);
+  }),
+  fc.nat(3).map((index) => ({ desk }: Pet) => {
+    const all = desk.getAllDisplays();
+    const turned = all[index % all.length]!;
+    const { x, y, width, height } = turned.bounds;
+    const others = all.filter((one) => one !== turned);
+    desk.attach(withoutOverlaps([display(turned.id, x, y, height, width), ...others]));
+  }),
+);
+
+test('whatever happens to the pet and its displays, it ends where it can be reached, and comes back there', () => {
+  fc.assert(
+    fc.property(desks, fc.array(happenings, { maxLength: 14 }), (displays, events) => {
+      const pet = startPet(displays);
+      const { controller, clock, desk, window, positions } = pet;
+      for (const happen of events) happen(pet);
+      controller.endPetDrag();
+      clock.advance(100_000);
+      controller.cancelPetLift();
+      clock.advance(1000);
+      const areas = listWorkAreas(desk);
+      expect(isReachable(window.getBounds(), areas)).toBe(true);
+      expect(window.clickThrough).toBe(false);
+      expect(controller.setPetExpanded(false)).toBe('compact');
+      clock.advance(1000);
+      const again = startPet(desk.getAllDisplays(), positions.saved);
+      expect(again.window.getBounds()).toEqual(window.getBounds());
+      expect(again.controller.currentPetWindowState()).toEqual(controller.currentPetWindowState());
+      expect(controller.beginPetLift({ mode: 'toss' }).started).toBe(true);
+    }),
+    { numRuns: 300 },
+  );
 });
