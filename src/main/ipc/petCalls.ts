@@ -2,8 +2,7 @@ import { isAbsolute } from 'node:path';
 import { z } from 'zod';
 import type { Push } from '../../shared/channels/calls.ts';
 import type { archiveChannels, petChannels, SettingsTarget, windowChannels } from '../../shared/channels/pet.ts';
-import type { DesktopArchiveErrorCode } from '../../shared/errors.ts';
-import type { DesktopArchiveResult, PetWindowOperations } from '../../shared/petWindow.ts';
+import { archiveFailure, type DesktopArchiveResult, type PetWindowOperations } from '../../shared/petWindow.ts';
 import { getDefaultPetName, maxArchiveItems } from '../../shared/values.ts';
 import type { DesktopWindow } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
@@ -101,16 +100,13 @@ export function archiveCalls(given: {
 
   const archive = async (dropped: unknown, itemCount: number): Promise<DesktopArchiveResult> => {
     const folderName = config.getDesktopArchiveFolderName();
-    const failure = (failedCount: number, errorCode: DesktopArchiveErrorCode) => ({
-      folderName,
-      movedCount: 0,
-      renamedCount: 0,
-      failedCount,
-      errorCode,
-    });
     const { success, data: sourcePaths } = droppedPathList.safeParse(dropped);
     if (!success) {
-      return failure(Math.max(1, itemCount), itemCount > maxArchiveItems ? 'TOO_MANY_ITEMS' : 'INVALID_SOURCE');
+      return archiveFailure(
+        folderName,
+        Math.max(1, itemCount),
+        itemCount > maxArchiveItems ? 'TOO_MANY_ITEMS' : 'INVALID_SOURCE',
+      );
     }
     try {
       if (features.desktopArchive)
@@ -118,7 +114,7 @@ export function archiveCalls(given: {
     } catch (error) {
       log.logError('desktopArchive.failed', error, { itemCount });
     }
-    return failure(itemCount, 'MOVE_FAILED');
+    return archiveFailure(folderName, itemCount, 'MOVE_FAILED');
   };
 
   return {

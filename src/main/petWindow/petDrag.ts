@@ -66,6 +66,8 @@ export class PetDrag {
       pet.save();
       return pet.state;
     }
+    // A bubble may have asked for room on the way.
+    if (pet.layout !== 'compact') pet.reshape(false);
     const areas = pet.workAreas();
     const bounds = pet.window.getBounds();
     const snapArea = areas.find(({ id }) => id === drag.candidate?.displayId);

@@ -189,7 +189,10 @@ export class PetWindowController implements PetWindowOperations {
       this.#pet.saveSoon();
       this.#dropTarget.sync();
     };
-    window.page.on('render-process-gone', () => this.#lift.cancel());
+    window.page.on('render-process-gone', () => {
+      this.#lift.cancel();
+      if (this.#pet.activity === 'dragged') this.#drag.end();
+    });
     revivePage(window, this.#given.clock);
     window.on('ready-to-show', () => {
       window.show();

@@ -1,0 +1,20 @@
+// A window from which files can be dragged to another program:
+// gjs fileManager.js <x> <y> <path>...
+imports.gi.versions.Gtk = '3.0';
+const { Gdk, Gio, GLib, Gtk } = imports.gi;
+
+const [x, y, ...paths] = ARGV;
+Gtk.init(null);
+const window = new Gtk.Window({ type: Gtk.WindowType.POPUP });
+const files = new Gtk.EventBox();
+files.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
+files.drag_source_add_uri_targets();
+files.connect('drag-data-get', (_box, _context, data) =>
+  data.set_uris(paths.map((path) => Gio.File.new_for_path(path).get_uri())),
+);
+window.add(files);
+window.resize(60, 60);
+window.move(Number(x), Number(y));
+window.show_all();
+print('ready');
+GLib.MainLoop.new(null, false).run();
