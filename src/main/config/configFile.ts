@@ -55,10 +55,12 @@ export class ConfigFile {
     const text = JSON.stringify({ schemaVersion: currentSchemaVersion, revision, updatedAt, config }, null, 2);
     // Throws for settings that the next start would refuse to read.
     parseConfig(text, presets);
+    const complain = (error: unknown) => console.error('[store] 写入配置失败：', error);
     try {
-      writePrivateFile(path, text, { backup: this.#isReadable, disk });
+      // Once the file has its new content, memory must follow it.
+      writePrivateFile(path, text, { backup: this.#isReadable, onLateFailure: complain, disk });
     } catch (error) {
-      console.error('[store] 写入配置失败：', error);
+      complain(error);
       throw new Error('保存配置失败，请检查磁盘空间和目录权限', { cause: error });
     }
     this.#revision = revision;

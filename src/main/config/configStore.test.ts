@@ -210,6 +210,10 @@ test('a change that cannot be written, or could not be read again, has not happe
   expect([store.getPublicConfig(), store.getPetPosition()]).toEqual([before, null]);
   expect(readFileSync(file, 'utf8')).toBe(written);
   expect(readdirSync(folder)).toEqual(['config.json']);
+
+  const forgetful = open({ disk: { ...systemDisk, flushFolder: () => expect.fail('Input/output error') } });
+  forgetful.storeDockMode('always');
+  expect([forgetful.getPublicConfig().dockMode, read().config.dockMode]).toEqual(['always', 'always']);
 });
 
 test('a key is sealed, stays with the host it was given for, and counts nowhere else', () => {
