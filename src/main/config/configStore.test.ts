@@ -123,10 +123,11 @@ test('providers of older settings keep their place, their keys and a model that 
     providers: [
       { ...record, id: 'mine', apiKeyEnc: 'enc:AA==', colour: 'red' },
       { ...record, id: 'gemini', model: 'gemini-3.6-flash', apiKeyEnc: 'raw:secret', apiKeyOrigin: 'x' },
-      { ...record, id: 'deepseek', model: 'gemini-3.6-flash' },
+      { ...record, id: 'deepseek', model: 'gemini-3.6-flash', apiKeyEnc: 'enc:AA==', apiKeyOrigin: 'https://b.org' },
     ],
   });
-  open();
+  const views = open().getPublicConfig().providers;
+  expect(views.filter(({ hasKey }) => hasKey).map(({ id }) => id)).toEqual(['mine']);
   const { providers } = read().config;
   expect(providers.map(({ id }: { id: string }) => id)).toEqual([...providerPresets.map(({ id }) => id), 'mine']);
   expect(providers[0]).toMatchObject({ label: 'L', model: 'gemini-3.6-flash' });

@@ -48,6 +48,7 @@ test('one file a day, rotated when it is full, thrown away after 14 days', () =>
   expect(statSync(today).mode & 0o777).toBe(0o600);
   truncateSync(today, 5_242_879);
   log.logInfo('pet.fits');
+  truncateSync(today, 5_242_880);
   log.logInfo('pet.moves');
   const rotated = `vantrel-2026-05-04-${clock.now()}.jsonl`;
   expect(readdirSync(directory)).toContain(rotated);
