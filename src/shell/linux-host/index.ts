@@ -17,6 +17,16 @@ const windows = new Map<number, HostWindow>();
 const pipe = new Pipe();
 const web = new Web({ programFolder, pages });
 
+/**
+ * A window manager has one always-on-top level. It keeps a window above the one
+ * that it belongs to, once it knows both: so the upper level belongs to the lower.
+ */
+function orderLevels(): void {
+  const all = [...windows.values()];
+  const lower = all.find(({ level }) => level === 'floating');
+  for (const window of all) if (lower && window.level === 'screen-saver') window.stayAbove(lower);
+}
+
 const calls: HostCalls = {
   cursor: readCursor,
   createWindow(id, options, state) {
@@ -32,6 +42,7 @@ const calls: HostCalls = {
     });
     const window = new HostWindow(options, state, page, {
       moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
+      mapped: orderLevels,
       focused: (focused) => main.tell('windowFocused', id, focused),
       closed: () => {
         windows.delete(id);

@@ -1,9 +1,11 @@
+import type Gdk from 'gi://Gdk?version=3.0';
 import GdkX11 from 'gi://GdkX11?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
-import type { Rectangle, Size, WindowOptions } from '../desktop.ts';
-import { sameRectangle } from './geometry.ts';
+import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
+import { readCursor } from './displays.ts';
+import { contains, sameRectangle } from './geometry.ts';
 import type { Page } from './page.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
@@ -17,6 +19,8 @@ const settled = 100;
 export interface WindowEvents {
   /** The window is not where main put it. `turn` is the last change that it knows. */
   moved(turn: number, bounds: Rectangle): void;
+  /** The window manager shows the window. */
+  mapped(): void;
   focused(focused: boolean): void;
   closed(): void;
 }
@@ -52,12 +56,19 @@ export class HostWindow {
     }
     window.add(page.view);
     page.view.show();
-    window.connect('realize', () => limitUser(window, options));
+    window.connect('realize', () => {
+      const own = window.get_window()!;
+      limitUser(own, options);
+      // Who has a shadow of his own, even one without extent, gets none from the compositor.
+      if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
+    });
     window.connect('delete-event', () => {
       this.destroy();
       events.closed();
       return true;
     });
+    page.view.connect('leave-notify-event', (_, event: Gdk.Event) => this.#isFalseLeave(event));
+    window.connect('map-event', () => events.mapped());
     window.connect('notify::is-active', () => events.focused(window.is_active));
     window.connect('configure-event', () => {
       this.#settle();
@@ -74,6 +85,17 @@ export class HostWindow {
   /** The window itself, for what is shown on top of it. */
   get widget(): Gtk.Window {
     return this.#window;
+  }
+
+  get level(): TopLevel | null {
+    return this.#state.level;
+  }
+
+  /** Keeps this window above another one that the window manager has on the same level. */
+  stayAbove(other: HostWindow): void {
+    const own = this.#window.get_window();
+    const lower = other.widget.get_window();
+    if (own && lower) own.set_transient_for(lower);
   }
 
   change(turn: number, change: Partial<WindowState>): void {
@@ -117,7 +139,11 @@ export class HostWindow {
     if (level !== undefined) window.set_keep_above(level !== null);
     if (onAllWorkspaces === true) window.stick();
     if (onAllWorkspaces === false) window.unstick();
-    if (visible === true) window.show();
+    if (visible === true) {
+      // GTK forgets the place of a hidden window.
+      this.#place(this.#state.bounds);
+      window.show();
+    }
     if (visible === false) window.hide();
     if (mouse !== undefined) {
       window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
@@ -125,6 +151,13 @@ export class HostWindow {
     }
     if (this.#state.mouse === 'forwarded' && this.#state.visible) this.#watch.start();
     else this.#watch.stop();
+  }
+
+  /** A window that grows under the pointer seems to lose it, at a place where the pointer never was. */
+  #isFalseLeave(event: Gdk.Event): boolean {
+    const cursor = readCursor();
+    const [, x, y] = event.get_root_coords();
+    return contains(this.#state.bounds, cursor) && (x !== cursor.x || y !== cursor.y);
   }
 
   #place(bounds: Rectangle): void {

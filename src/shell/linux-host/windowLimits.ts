@@ -3,7 +3,7 @@ import type Gtk from 'gi://Gtk?version=3.0';
 import type { Size, WindowOptions } from '../desktop.ts';
 
 /** Tells the window manager what the user may do with the window. The program may always do it. */
-export function limitUser(window: Gtk.Window, options: WindowOptions): void {
+export function limitUser(window: Gdk.Window, options: WindowOptions): void {
   const { resizable = true, movable = true, minimizable = true, maximizable = true } = options;
   const { RESIZE, MOVE, MINIMIZE, MAXIMIZE, CLOSE } = Gdk.WMFunction;
   const allowed = [
@@ -12,7 +12,7 @@ export function limitUser(window: Gtk.Window, options: WindowOptions): void {
     [minimizable, MINIMIZE],
     [maximizable, MAXIMIZE],
   ] as const;
-  window.get_window()!.set_functions(allowed.reduce((all, [may, one]) => (may ? all | one : all), CLOSE));
+  window.set_functions(allowed.reduce((all, [may, one]) => (may ? all | one : all), CLOSE));
 }
 
 export function limitSize(window: Gtk.Window, options: WindowOptions, { width, height }: Size): void {

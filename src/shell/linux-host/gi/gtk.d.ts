@@ -57,10 +57,15 @@ declare module 'gi://Gdk?version=3.0' {
       get_rgba_visual(): Visual | null;
       is_composited(): boolean;
     }
+    interface Event {
+      get_root_coords(): [known: boolean, x: number, y: number];
+    }
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
     interface Window {
       set_functions(functions: number): void;
+      set_transient_for(parent: Window): void;
+      set_shadow_width(left: number, right: number, top: number, bottom: number): void;
     }
     class Geometry {
       min_width: number;
