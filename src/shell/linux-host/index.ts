@@ -28,6 +28,7 @@ function orderLevels(): void {
 }
 
 const calls: HostCalls = {
+  addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
   cursor: readCursor,
   createWindow(id, options, state) {
     const page = web.createPage(options.bridge, {

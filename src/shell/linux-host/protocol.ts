@@ -1,6 +1,14 @@
 /** What main and the desktop host may ask of each other. */
 
-import type { Display, Point, Rectangle, TopLevel, WindowOptions } from '../desktop.ts';
+import type {
+  Display,
+  Point,
+  Rectangle,
+  SchemePrivileges,
+  SchemeRequest,
+  TopLevel,
+  WindowOptions,
+} from '../desktop.ts';
 
 /** All that makes a window what it is; a host that starts anew builds every window from this. */
 export interface WindowState {
@@ -17,7 +25,15 @@ export interface Displays {
   primary: number;
 }
 
+export interface SchemeReply {
+  status: number;
+  headers: Record<string, string>;
+  /** In Base64. */
+  body: string | null;
+}
+
 export interface HostCalls {
+  addScheme(scheme: string, privileges: SchemePrivileges): void;
   cursor(): Point;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;
@@ -46,4 +62,5 @@ export interface MainCalls {
   pageGone(id: number, reason: string): void;
   pageSaid(id: number, message: string): void;
   mayNavigate(id: number, url: string): boolean;
+  serve(request: SchemeRequest): Promise<SchemeReply>;
 }

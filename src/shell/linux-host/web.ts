@@ -1,7 +1,10 @@
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
+import type { SchemePrivileges, SchemeRequest } from '../desktop.ts';
 import { pageScheme } from './addresses.ts';
 import { Page, type PageEvents } from './page.ts';
+import type { SchemeReply } from './protocol.ts';
+import { answer, refuse } from './schemeAnswers.ts';
 import { servePages } from './servePages.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
@@ -22,7 +25,7 @@ export class Web {
   constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
     this.#programFolder = programFolder;
     this.#context.set_sandbox_enabled(true);
-    this.#trust(pageScheme);
+    this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));
   }
 
@@ -42,9 +45,25 @@ export class Web {
     return new Page(view, content, events);
   }
 
-  #trust(scheme: string): void {
+  /** An address that main answers. */
+  addScheme(
+    scheme: string,
+    privileges: SchemePrivileges,
+    serve: (request: SchemeRequest) => Promise<SchemeReply>,
+  ): void {
+    this.#trust(scheme, privileges);
+    this.#context.register_uri_scheme(scheme, async (request) => {
+      try {
+        answer(request, await serve({ method: request.get_http_method(), url: request.get_uri() }));
+      } catch (error) {
+        refuse(request, error);
+      }
+    });
+  }
+
+  #trust(scheme: string, { secure, supportFetchAPI }: SchemePrivileges): void {
     const security = this.#context.get_security_manager();
-    security.register_uri_scheme_as_secure(scheme);
-    security.register_uri_scheme_as_cors_enabled(scheme);
+    if (secure) security.register_uri_scheme_as_secure(scheme);
+    if (supportFetchAPI) security.register_uri_scheme_as_cors_enabled(scheme);
   }
 }

@@ -4,6 +4,7 @@ import { LinuxApp } from './app.ts';
 import { HostProcess } from './hostProcess.ts';
 import { notYet } from './notYet.ts';
 import { PageMessages } from './pageMessages.ts';
+import { LinuxProtocol } from './protocol.ts';
 import { LinuxScreen } from './screen.ts';
 import { LinuxWindows } from './windows.ts';
 
@@ -32,10 +33,11 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       pageLoaded: (id, url, error) => windows.get(id)?.page.loaded(url, error),
       pageGone: (id, reason) => windows.get(id)?.page.emit('render-process-gone', reason),
       pageSaid: (id, message) => windows.get(id)?.page.said(message),
+      serve: (request) => protocol.answer(request),
       mayNavigate: (id, url) => windows.get(id)?.page.mayNavigate(url) ?? false,
     },
     restarted() {
-      for (const window of windows.all) window.build();
+      for (const part of [protocol, windows]) part.restore();
     },
     failed(reason) {
       console.error(reason);
@@ -45,6 +47,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
   });
   const app = new LinuxApp({ appPath, ready: ready.promise, end: () => host.stop() });
   const screen = new LinuxScreen(() => host.ask('cursor'));
+  const protocol = new LinuxProtocol(host);
   const messages = new PageMessages();
   const windows = new LinuxWindows({
     host,
@@ -52,5 +55,5 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     middle: (size) => screen.middle(size),
     allClosed: () => app.emit('window-all-closed'),
   });
-  return { ...notYet, app, screen, windows, ipc: messages };
+  return { ...notYet, app, screen, windows, ipc: messages, protocol };
 }

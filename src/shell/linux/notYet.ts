@@ -31,7 +31,6 @@ export const notYet = {
     showSaveDialog: async () => null,
     showOpenFolderDialog: async () => null,
   },
-  protocol: { registerSchemesAsPrivileged() {}, handle() {} },
   tray: { create: () => new NoTray() },
   clipboard: { writeText() {} },
   shell: { openExternal: async () => {}, openPath: async () => '', showItemInFolder() {} },

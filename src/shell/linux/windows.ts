@@ -37,7 +37,7 @@ export class LinuxWindows implements Windows {
     return this.#windows.get(id);
   }
 
-  get all(): LinuxWindow[] {
-    return [...this.#windows.values()];
+  restore(): void {
+    for (const window of this.#windows.values()) window.build();
   }
 }
