@@ -10,6 +10,7 @@ import {
 } from '../ipc/integrationCalls.ts';
 import { archiveCalls, petCalls, windowCalls } from '../ipc/petCalls.ts';
 import { serveCalls } from '../ipc/serveCalls.ts';
+import { updateCalls } from '../ipc/updateCalls.ts';
 import { petContextMenu } from '../menus/petContextMenu.ts';
 import { testProviderConnection } from '../modelProviders/connectionTest.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
@@ -65,6 +66,7 @@ export const answerWindows: StartStep<Application> = (application) => {
       ...applicationRuntimeCalls(features),
       ...nativePetCalls(features, desktop),
       ...pluginCalls(features),
+      ...updateCalls({ app: desktop.app, updater: application.updater }),
     },
   });
 };

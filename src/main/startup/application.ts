@@ -11,6 +11,7 @@ import type { FeatureHandles } from '../featurePorts.ts';
 import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { PetWindowController } from '../petWindow/petWindowController.ts';
+import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
 import { patrolDurationMs, type Run } from './run.ts';
@@ -61,6 +62,14 @@ export function composeApplication(given: {
     patrolDurationMs: patrolDurationMs(run.environment),
   });
 
+  const updater = new Updater({
+    app,
+    autoUpdater: desktop.autoUpdater,
+    clock: steadyClock,
+    log,
+    publish: (status) => push('update:status', status),
+  });
+
   const desktopArchive = new DesktopArchiveAdapter({
     resolveDesktopPath: () => resolveDesktopPath(app, run.environment),
     storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
@@ -97,6 +106,7 @@ export function composeApplication(given: {
     push,
     framedWindows,
     pet,
+    updater,
     features,
     desktopArchive,
     interactionPacks,

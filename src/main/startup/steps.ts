@@ -46,7 +46,7 @@ const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor },
 };
 
 const showTray: StartStep<Application> = async (application) => {
-  const { desktop, features, pet, framedWindows, getLanguage } = application;
+  const { desktop, features, pet, framedWindows, updater, getLanguage } = application;
   const tray = new TrayMenu({
     desktop,
     icon: await readFile(join(desktop.app.getAppPath(), 'resources/icons/tray-32.png')),
@@ -54,7 +54,7 @@ const showTray: StartStep<Application> = async (application) => {
     actions: {
       togglePetWindow: () => pet.togglePetWindow(),
       openSettingsWindow: () => framedWindows.openSettingsWindow(),
-      requestUpdateCheck: async () => {},
+      requestUpdateCheck: () => updater.requestUpdateCheck(),
     },
     language: getLanguage(),
   });
@@ -64,6 +64,8 @@ const showTray: StartStep<Application> = async (application) => {
     tray.dispose();
   };
 };
+
+const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
  * The start, in its order. The pet comes as early as it can: whatever takes
@@ -77,4 +79,5 @@ export const startSteps: readonly StartStep<Application>[] = [
   showPet,
   putPetDownForSleep,
   showTray,
+  lookForUpdates,
 ];

@@ -26,7 +26,7 @@ function start(isPackaged = true) {
     log: { logInfo: (...record) => logged.push(record), logError: (event) => logged.push([event]) },
     publish: (status) => published.push(status),
   });
-  return { clock, service, published, logged, updater };
+  return { clock, service, published, logged, updater, end: updater.setupUpdater() };
 }
 
 const progress = { percent: 50, transferred: 1, total: 2, bytesPerSecond: 3 };
@@ -60,7 +60,7 @@ test('an update is found, downloaded and installed', () => {
 });
 
 test('after a failure the next check starts anew, and news at the wrong time reach nobody', async () => {
-  const { clock, service, published, logged, updater } = start();
+  const { clock, service, published, logged, updater, end } = start();
   service.emit('download-progress', progress);
   expect(warnings).toHaveBeenCalledExactlyOnceWith('[updater] 忽略非法状态转换：idle -> downloading');
   service.checkForUpdates.mockImplementationOnce(async () => {
@@ -75,7 +75,7 @@ test('after a failure the next check starts anew, and news at the wrong time rea
   clock.advance(30 * 60 * 1000);
   service.emit('update-not-available', { version: '1.0.0', releaseNotes: null });
   expect(updater.getStatus()).toEqual({ state: 'not-available', version: '1.0.0' });
-  updater.dispose();
+  end();
   clock.advance(60 * 60 * 1000);
   service.emit('checking-for-update');
   expect(updater.getStatus().state).toBe('not-available');

@@ -21,17 +21,22 @@ export interface UpdaterNeeds {
 export class Updater {
   readonly #needs: UpdaterNeeds;
   readonly #status = new UpdaterStatusMachine();
-  readonly #ends: Off[];
 
   constructor(needs: UpdaterNeeds) {
     this.#needs = needs;
-    const { app, autoUpdater, clock } = needs;
+  }
+
+  /** From now on it looks for updates by itself, unless the application runs from its source folder. */
+  setupUpdater(): Off {
+    const { app, autoUpdater, clock } = this.#needs;
     autoUpdater.autoDownload = true;
     autoUpdater.autoInstallOnAppQuit = true;
-    this.#ends = this.#listen(autoUpdater);
-    if (!app.isPackaged) return;
+    const ends = this.#listen(autoUpdater);
     const check = () => void this.requestUpdateCheck();
-    this.#ends.push(clock.after(firstCheckMs, check), clock.every(updateCheckIntervalMs, check));
+    if (app.isPackaged) ends.push(clock.after(firstCheckMs, check), clock.every(updateCheckIntervalMs, check));
+    return () => {
+      for (const end of ends) end();
+    };
   }
 
   getStatus(): UpdateStatus {
@@ -56,10 +61,6 @@ export class Updater {
   install(): void {
     if (!this.#status.canInstall) throw new Error('更新尚未下载完成');
     this.#needs.autoUpdater.quitAndInstall();
-  }
-
-  dispose(): void {
-    for (const end of this.#ends) end();
   }
 
   #listen(autoUpdater: AutoUpdater): Off[] {
