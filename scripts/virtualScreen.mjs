@@ -1,0 +1,189 @@
+/**
+ * A desktop for machines without a screen, and one for each application under
+ * test: X server, window manager, compositor, session bus and open keyring, all
+ * in one private folder. Runs before anything is installed, on Node 20.
+ */
+import { execFile, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { closeSync, openSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { encodePng } from './png.mjs';
+
+const run = promisify(execFile);
+const patience = 20_000;
+
+/** No service starts by itself: a program finds on this bus what was started here, and nothing else. */
+const busConfiguration = `<!DOCTYPE busconfig PUBLIC "-//freedesktop//DTD D-Bus Bus Configuration 1.0//EN"
+ "http://www.freedesktop.org/standards/dbus/1.0/busconfig.dtd">
+<busconfig>
+  <type>session</type>
+  <listen>unix:runtime=yes</listen>
+  <policy context="default">
+    <allow send_destination="*" eavesdrop="true"/>
+    <allow eavesdrop="true"/>
+    <allow own="*"/>
+  </policy>
+</busconfig>
+`;
+
+/** An X authority file whose one cookie opens every display. @param {Buffer} cookie */
+function authority(cookie) {
+  const field = (/** @type {string | Buffer} */ data) => [Buffer.from([0, data.length]), Buffer.from(data)];
+  return Buffer.concat([Buffer.from([255, 255]), ...['', '', 'MIT-MAGIC-COOKIE-1', cookie].flatMap(field)]);
+}
+
+/**
+ * @typedef {object} ScreenOptions
+ * @property {number} [width]
+ * @property {number} [height]
+ * @property {string} [folder] Kept when the screen ends, and home and user data with it; else a temporary one.
+ * @property {boolean} [secrets] false: a session without a secret store.
+ */
+
+/** @param {ScreenOptions} [options] */
+export async function startVirtualScreen(options = {}) {
+  const screen = new VirtualScreen(options, options.folder ?? (await mkdtemp(join(tmpdir(), 'vantrel-'))));
+  try {
+    await screen.start();
+  } catch (error) {
+    await screen.close();
+    throw error;
+  }
+  return screen;
+}
+
+export class VirtualScreen {
+  /** @type {{ program: import('node:child_process').ChildProcess, ended: Promise<unknown> }[]} */
+  #running = [];
+  #options;
+
+  /** @param {ScreenOptions} options @param {string} folder */
+  constructor(options, folder) {
+    this.#options = options;
+    this.folder = folder;
+    this.width = options.width ?? 1280;
+    this.height = options.height ?? 800;
+    this.home = join(folder, 'home');
+    this.userData = join(folder, 'user-data');
+    this.runtime = join(folder, 'run');
+    /** All that a program needs to know to live here. */
+    this.environment = {
+      PATH: process.env.PATH ?? '/usr/bin:/bin',
+      LANG: 'C.UTF-8',
+      DISPLAY: '',
+      HOME: this.home,
+      XDG_RUNTIME_DIR: this.runtime,
+      XDG_SESSION_TYPE: 'x11',
+      XAUTHORITY: join(this.runtime, 'cookie'),
+      DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(this.runtime, 'bus')}`,
+      GSETTINGS_BACKEND: 'memory',
+      NO_AT_BRIDGE: '1',
+      VANTREL_USER_DATA_DIR: this.userData,
+    };
+  }
+
+  async start() {
+    // Sockets of an earlier run in the same folder would stand in the way.
+    await rm(this.runtime, { recursive: true, force: true });
+    const folders = [this.runtime, this.userData, join(this.home, '.config'), join(this.home, 'Desktop')];
+    for (const folder of folders) await mkdir(folder, { recursive: true, mode: 0o700 });
+    for (const half of await Promise.allSettled([this.#startDesktop(), this.#startSession()])) {
+      if (half.status === 'rejected') throw half.reason;
+    }
+  }
+
+  /** Ends everything that was started for this screen, and what still lives on it. */
+  async close() {
+    for (const { program } of this.#running.reverse()) program.kill();
+    await Promise.all(this.#running.map(({ ended }) => ended));
+    this.#running = [];
+    if (!this.#options.folder) await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  /** What the screen shows now. */
+  async look() {
+    // The server keeps its picture in this file: a header, whose first number is its length, 256 colours, then rows.
+    const file = await readFile(join(this.runtime, 'Xvfb_screen0'));
+    const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
+    const pixels = new Uint8Array(this.width * this.height * 3);
+    for (let from = start, to = 0; to < pixels.length; from += 4, to += 3) {
+      const colour = file.readUInt32LE(from);
+      pixels[to] = colour >> 16;
+      pixels[to + 1] = colour >> 8;
+      pixels[to + 2] = colour;
+    }
+    return { width: this.width, height: this.height, pixels };
+  }
+
+  /** Writes what the screen shows as a PNG picture. @param {string} path */
+  async savePicture(path) {
+    const { width, height, pixels } = await this.look();
+    await writeFile(`${path}.tmp`, encodePng(width, height, pixels));
+    await rename(`${path}.tmp`, path);
+  }
+
+  async #startDesktop() {
+    const { XAUTHORITY } = this.environment;
+    await writeFile(XAUTHORITY, authority(randomBytes(16)), { mode: 0o600 });
+    const size = `${this.width}x${this.height}x24`;
+    const server = ['-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp'];
+    const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
+    this.environment.DISPLAY = `:${display.trim()}`;
+    await this.#start('openbox', ['--sm-disable', '--startup', 'echo ready']);
+    // Goes to the background when it is ready, and ends with the server.
+    await run('picom', ['--config', '/dev/null', '--backend', 'xrender', '-b'], { env: this.environment });
+  }
+
+  async #startSession() {
+    const configuration = join(this.runtime, 'bus.conf');
+    await writeFile(configuration, busConfiguration);
+    const address = `--address=${this.environment.DBUS_SESSION_BUS_ADDRESS}`;
+    await this.#start('dbus-daemon', ['--nofork', '--print-address', `--config-file=${configuration}`, address]);
+    if (this.#options.secrets !== false) await this.#openKeyring();
+  }
+
+  /** A folder that is kept needs the same password again; it lies there for its owner only. */
+  async #openKeyring() {
+    const file = join(this.folder, 'keyring-password');
+    await writeFile(file, randomBytes(16).toString('hex'), { mode: 0o600, flag: 'wx' }).catch((error) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+    const keyring = ['--foreground', '--unlock', '--components=secrets'];
+    this.#spawn('gnome-keyring-daemon', keyring).stdin?.end(await readFile(file));
+    const question = ['--session', '--print-reply', '--dest=org.freedesktop.secrets'];
+    const collection = ['/org/freedesktop/secrets/aliases/default', 'org.freedesktop.DBus.Properties.Get'];
+    const property = ['string:org.freedesktop.Secret.Collection', 'string:Locked'];
+    const ask = [...question, ...collection, ...property];
+    for (const end = Date.now() + patience; ; await sleep(20)) {
+      const { stdout, stderr } = await run('dbus-send', ask, { env: this.environment }).catch((error) => error);
+      if (String(stdout).includes('false')) return;
+      if (Date.now() > end) throw new Error(`The keyring did not open: ${stderr}`);
+    }
+  }
+
+  /** Starts a program and answers the first thing it says. @param {string} command @param {string[]} args */
+  async #start(command, args) {
+    const program = this.#spawn(command, args);
+    const said = new Promise((resolve) => program.stdout?.once('data', (data) => resolve(String(data))));
+    const ended = new Promise((resolve) => program.once('close', resolve));
+    const first = await Promise.race([said, ended.then(() => null), sleep(patience, null, { ref: false })]);
+    if (typeof first === 'string') return first;
+    throw new Error(`${command} did not start: ${await readFile(join(this.runtime, `${command}.log`), 'utf8')}`);
+  }
+
+  /** Should we be killed, the system ends the program too. @param {string} command @param {string[]} args */
+  #spawn(command, args) {
+    const log = openSync(join(this.runtime, `${command}.log`), 'a');
+    const program = spawn('setpriv', ['--pdeathsig', 'TERM', command, ...args], {
+      env: this.environment,
+      stdio: ['pipe', 'pipe', log],
+    });
+    closeSync(log);
+    this.#running.push({ program, ended: new Promise((resolve) => program.once('close', resolve)) });
+    return program;
+  }
+}
