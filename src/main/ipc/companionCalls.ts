@@ -1,4 +1,3 @@
-import type { Push } from '../../shared/channels/calls.ts';
 import type { proactiveChannels, reminderChannels, restScreenChannels } from '../../shared/channels/companion.ts';
 import type { ProactiveUiBusy } from '../../shared/proactive.ts';
 import type { Page } from '../../shell/desktop.ts';
@@ -80,9 +79,4 @@ export function reminderCalls(given: {
     'reminders:snoozeDelivery': (_, { occurrenceId }) => reminders().snoozeDelivery(occurrenceId),
     'reminders:cancelDelivery': (_, { occurrenceId }) => reminders().cancelDelivery(occurrenceId),
   };
-}
-
-export function forwardReminderEvents({ personalReminders }: FeatureHandles, push: Push): void {
-  personalReminders?.subscribeReminderEvents((event) => push('reminders:event', event));
-  personalReminders?.subscribeDeliveryEvents((event) => push('reminders:deliveryEvent', event));
 }

@@ -1,4 +1,3 @@
-import type { Push } from '../../shared/channels/calls.ts';
 import type { conversationChannels } from '../../shared/channels/conversation.ts';
 import type { ConversationFailure } from '../../shared/conversation.ts';
 import type { AppErrorCode } from '../../shared/errors.ts';
@@ -22,12 +21,6 @@ type Warning =
 const refusal = (code: AppErrorCode): ConversationFailure => ({ ok: false, error: { code } });
 
 const isNotFound = (error: unknown) => error instanceof Error && 'code' in error && error.code === 'not-found';
-
-/** Pushes what happens in the conversations to every window that shows them. */
-export function forwardConversationEvents({ conversation }: FeatureHandles, push: Push): void {
-  conversation.subscribe((event) => push('conversation:event', event));
-  conversation.subscribeAvailability((available) => push('conversation:availability', available));
-}
 
 export function conversationCalls(given: {
   dialog: Desktop['dialog'];

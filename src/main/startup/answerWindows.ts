@@ -1,6 +1,7 @@
 import { proactiveCalls, reminderCalls, restScreenCalls } from '../ipc/companionCalls.ts';
 import { configCalls } from '../ipc/configCalls.ts';
-import { conversationCalls, forwardConversationEvents } from '../ipc/conversationCalls.ts';
+import { conversationCalls } from '../ipc/conversationCalls.ts';
+import { forwardFeatureEvents } from '../ipc/featureEvents.ts';
 import {
   agentRuntimeCalls,
   applicationRuntimeCalls,
@@ -22,7 +23,7 @@ import type { StartStep } from './startSequence.ts';
 export const answerWindows: StartStep<Application> = (application) => {
   const { desktop, log, config, windows, push, framedWindows, pet, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
-  forwardConversationEvents(features, push);
+  forwardFeatureEvents(features, push);
   return serveCalls({
     ipc: desktop.ipc,
     senderOf: (event) => windows.senderOf(event),
