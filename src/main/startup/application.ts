@@ -4,7 +4,6 @@ import { Emitter } from '../../shared/emitter.ts';
 import type { Language } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { initConfigStore } from '../config/configStore.ts';
-import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
 import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/desktopArchiveAdapter.ts';
 import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
@@ -14,6 +13,7 @@ import { PetWindowController } from '../petWindow/petWindowController.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
+import { createConversation } from './conversation.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
@@ -83,15 +83,13 @@ export function composeApplication(given: {
       publishTossEnabled: (enabled) => push('pet:tossEnabledChanged', enabled),
     },
   });
-  const conversation = new ConversationAdapter({
-    createRuntime: async () => {
-      throw new Error('对话中心运行时不可用');
-    },
-    window: {
-      open: () => framedWindows.openConversationWindow(),
-      close: () => framedWindows.closeConversationWindow(),
-    },
-    writeMarkdown: () => {},
+  const conversation = createConversation({
+    desktop,
+    run,
+    log,
+    config,
+    framedWindows,
+    getProactiveCompanion: () => features.proactiveCompanion,
   });
   const features: FeatureHandles = { conversation, desktopArchive, interactionPacks };
 
@@ -108,6 +106,7 @@ export function composeApplication(given: {
     pet,
     updater,
     features,
+    conversation,
     desktopArchive,
     interactionPacks,
   };

@@ -65,6 +65,12 @@ const showTray: StartStep<Application> = async (application) => {
   };
 };
 
+const startConversation: StartStep<Application> = async ({ conversation }) => {
+  await conversation.setActive(true);
+  await conversation.setReady();
+  return () => conversation.setActive(false);
+};
+
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
@@ -80,4 +86,5 @@ export const startSteps: readonly StartStep<Application>[] = [
   putPetDownForSleep,
   showTray,
   lookForUpdates,
+  startConversation,
 ];
