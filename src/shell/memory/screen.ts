@@ -1,0 +1,35 @@
+import type { Display, Point, Rectangle } from '../desktop.ts';
+import { LinuxScreen } from '../linux/screen.ts';
+
+/** A display with a panel of 40 at its lower end. */
+export const display = (id: number, { x, y, width, height }: Rectangle, more: Partial<Display> = {}): Display => ({
+  id,
+  bounds: { x, y, width, height },
+  workArea: { x, y, width, height: height - 40 },
+  scaleFactor: 1,
+  rotation: 0,
+  ...more,
+});
+
+export class MemoryScreen extends LinuxScreen {
+  cursor: Point = { x: 0, y: 0 };
+
+  constructor(displays: Display[]) {
+    super(async () => ({ ...this.cursor }));
+    this.attach(displays);
+  }
+
+  /** From now on there are these displays; the first is the primary one. */
+  attach(displays: Display[]): void {
+    this.update({ all: displays, primary: displays[0]?.id ?? 0 });
+  }
+
+  detach(id: number): void {
+    this.attach(this.getAllDisplays().filter((one) => one.id !== id));
+  }
+
+  /** A display with the same id is now like this. */
+  change(changed: Display): void {
+    this.attach(this.getAllDisplays().map((one) => (one.id === changed.id ? changed : one)));
+  }
+}

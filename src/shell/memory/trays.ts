@@ -1,0 +1,45 @@
+import { Emitter } from '../../shared/emitter.ts';
+import type { MenuItem, Tray, TrayEvents, Trays } from '../desktop.ts';
+import { chooseItem } from './menu.ts';
+
+export class MemoryTrays implements Trays {
+  /** The icons that are there now. */
+  readonly icons: MemoryTray[] = [];
+
+  create(iconPng: Uint8Array): MemoryTray {
+    const tray = new MemoryTray(iconPng, () => this.icons.splice(this.icons.indexOf(tray), 1));
+    this.icons.push(tray);
+    return tray;
+  }
+}
+
+export class MemoryTray extends Emitter<TrayEvents> implements Tray {
+  readonly iconPng: Uint8Array;
+  toolTip = '';
+  title = '';
+  menu: MenuItem[] = [];
+  readonly destroy: () => void;
+
+  constructor(iconPng: Uint8Array, destroy: () => void) {
+    super();
+    this.iconPng = iconPng;
+    this.destroy = destroy;
+  }
+
+  setToolTip(text: string): void {
+    this.toolTip = text;
+  }
+
+  setTitle(text: string): void {
+    this.title = text;
+  }
+
+  setContextMenu(items: MenuItem[]): void {
+    this.menu = items;
+  }
+
+  /** False when the menu has no such item, or a grey one. */
+  chooseMenu(label: string): boolean {
+    return chooseItem(this.menu, label);
+  }
+}

@@ -1,0 +1,43 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { Emitter } from '../shared/emitter.ts';
+import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
+
+type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
+
+class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
+  readonly #child: ChildProcess;
+
+  constructor(script: string, args: string[], { serviceName, cwd, env, execArgv = [] }: ForkOptions) {
+    super();
+    this.#child = fork(script, args, {
+      cwd,
+      env,
+      execArgv: [`--title=${serviceName}`, ...execArgv],
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      serialization: 'advanced',
+    });
+    this.#child.on('spawn', () => this.emit('spawn'));
+    this.#child.on('message', (message) => this.emit('message', message));
+    this.#child.on('error', (error) => this.emit('error', error));
+    this.#child.on('exit', (code) => this.emit('exit', code ?? 1));
+  }
+
+  get pid(): number | undefined {
+    const { pid, exitCode, signalCode } = this.#child;
+    return exitCode === null && signalCode === null ? pid : undefined;
+  }
+
+  postMessage(message: unknown): void {
+    // A child that has just ended cannot hear any more, and says so with its exit.
+    if (this.#child.connected) this.#child.send(message as object, () => {});
+  }
+
+  kill(): boolean {
+    return this.#child.kill();
+  }
+}
+
+/** Node programs beside the application. They need no screen, so that every desktop without such a facility can use them. */
+export const serviceProcesses: UtilityProcesses = {
+  fork: (script, args, options) => new ServiceProcess(script, args, options),
+};
