@@ -168,7 +168,9 @@ export class ChatRequest {
     try {
       // The clock may have been set back since.
       const updatedAt = Math.max(clock.now(), target.createdAt);
-      updateMessage({ messageId: target.messageId, content: this.#content, status, updatedAt, errorCode });
+      // Half of a character, when the other half is still to come, would be stored as a question mark.
+      const content = this.#content.replace(/[\ud800-\udbff]$/, '');
+      updateMessage({ messageId: target.messageId, content, status, updatedAt, errorCode });
       return true;
     } catch (error) {
       log.logError('chat.storeFailed', error, { status });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FakeSecretStorage } from '../../../test/fakes/secretStorage.ts';
+import { MortalDisk } from '../base/mortalDisk.ts';
 import {
   deleteEncryptedHistoryFiles,
   type EncryptedHistoryHandle,
@@ -160,4 +161,32 @@ test('a reset leaves an empty history under a new key, a deletion only what is n
   expect(readdirSync(options.directory)).toEqual(['letter.txt']);
   expect(hasEncryptedHistoryFiles(options.directory)).toBe(false);
   expect(hasEncryptedHistoryFiles(path('nowhere'))).toBe(false);
+});
+
+test('killed between any two steps of a beginning or a new beginning, the history opens again', async () => {
+  const quiet = { ...options, onLateFailure: () => {} };
+  for (const isReset of [false, true]) {
+    let kills = 0;
+    for (let isKilled = true; isKilled; kills++) {
+      rmSync(options.directory, { recursive: true, force: true });
+      if (isReset) {
+        const { repository } = await openEncryptedHistory(options);
+        repository.appendTurn(turn('c', 1, 100));
+        repository.close();
+      }
+      const disk = new MortalDisk(kills);
+      const begin = isReset ? resetEncryptedHistory : openEncryptedHistory;
+      await begin({ ...quiet, disk }).then(
+        ({ repository }) => repository.close(),
+        () => {},
+      );
+      isKilled = disk.isDead;
+      const { repository } = await openEncryptedHistory(options);
+      const left = repository.listConversations().items.map(({ title }) => title);
+      expect(['', 'About c']).toContain(left.join());
+      repository.appendTurn(turn('d', 1, 100));
+      repository.close();
+    }
+    expect(kills).toBeGreaterThan(10);
+  }
 });

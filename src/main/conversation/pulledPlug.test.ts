@@ -1,0 +1,32 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+/** PULLS=3000 npx vitest run pulledPlug takes a while, and a coffee. */
+const pulls = Number(process.env.PULLS ?? 8);
+const chatter = join(import.meta.dirname, '../../../test/plug/chatter.ts');
+
+test('whenever the plug is pulled, the next start has all that was stored', { timeout: pulls * 10_000 }, async () => {
+  let folder = '';
+  for (let pull = 0; pull < pulls; pull++) {
+    // The diary of a long life takes long to check.
+    if (pull % 40 === 0) {
+      if (folder) rmSync(folder, { recursive: true });
+      folder = mkdtempSync(join(tmpdir(), 'pulled-plug-'));
+    }
+    const child = spawn(process.execPath, [chatter, folder, String(pull + 1)]);
+    const ended = once(child, 'exit');
+    let complaint = '';
+    child.stderr.on('data', (chunk) => {
+      complaint += chunk;
+    });
+    // Now and then the start itself is hit.
+    if (pull % 4 !== 3) await Promise.race([once(child.stdout, 'data'), ended]);
+    setTimeout(() => child.kill('SIGKILL'), Math.random() * 250);
+    expect([await ended, complaint]).toEqual([[null, 'SIGKILL'], '']);
+  }
+  rmSync(folder, { recursive: true });
+});
