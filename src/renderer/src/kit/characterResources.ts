@@ -1,4 +1,10 @@
 import { assertBundledAssetPath } from '../../../shared/characterResources/assets.ts';
+import {
+  type CharacterEntry,
+  type CharacterRendererSpec,
+  frozenCharacterCatalog,
+} from '../../../shared/characterResources/catalog.ts';
+import { type CharacterId, knownCharacterIds } from '../../../shared/values.ts';
 
 /** Pictures of the two extras lie in their plugins; all others lie beside the page. */
 const pluginPictures: [RegExp, pluginId: string][] = [
@@ -14,6 +20,54 @@ export function resolveBundledAssetUrl(
   const [, pluginId] = pluginPictures.find(([pattern]) => pattern.test(path)) ?? [];
   if (pluginId) return `vantrel-plugin-asset://${pluginId}/${path}`;
   return mode === 'document-relative' ? `./${path}` : `/${path}`;
+}
+
+const isCharacter = (id: string): id is CharacterId => knownCharacterIds.some((known) => known === id);
+
+export function getCharacterResources(characterId: CharacterId): CharacterEntry;
+export function getCharacterResources(characterId: string): CharacterEntry | undefined;
+export function getCharacterResources(characterId: string) {
+  return isCharacter(characterId) ? frozenCharacterCatalog.characters[characterId] : undefined;
+}
+
+type PathsAsUrls<Spec> = {
+  [Name in keyof Spec as Name extends `${infer Picture}Path` ? `${Picture}Url` : Name]: Spec[Name];
+};
+
+/** How a character is drawn, its pictures ready to load. */
+export type CharacterRendererProfile = Readonly<Omit<PathsAsUrls<CharacterRendererSpec>, 'compactAvatarUrl'>>;
+
+function rendererProfile(characterId: CharacterId): CharacterRendererProfile {
+  const {
+    neutralPath,
+    sleepingPath,
+    dizzyRestPath,
+    feignClosedPath,
+    feignPeekPath,
+    avatarPath,
+    compactAvatarPath: _,
+    ...how
+  } = frozenCharacterCatalog.characters[characterId].renderer;
+  return Object.freeze({
+    ...how,
+    neutralUrl: resolveBundledAssetUrl(neutralPath),
+    sleepingUrl: resolveBundledAssetUrl(sleepingPath),
+    dizzyRestUrl: resolveBundledAssetUrl(dizzyRestPath),
+    feignClosedUrl: resolveBundledAssetUrl(feignClosedPath),
+    feignPeekUrl: resolveBundledAssetUrl(feignPeekPath),
+    avatarUrl: resolveBundledAssetUrl(avatarPath),
+  });
+}
+
+const profiles: Readonly<Record<CharacterId, CharacterRendererProfile>> = {
+  mossbell: rendererProfile('mossbell'),
+  brindel: rendererProfile('brindel'),
+};
+
+export function getCharacterRendererProfile(characterId: CharacterId): CharacterRendererProfile;
+export function getCharacterRendererProfile(characterId: string): CharacterRendererProfile | undefined;
+export function getCharacterRendererProfile(characterId: string) {
+  return isCharacter(characterId) ? profiles[characterId] : undefined;
 }
 
 /** Where files can be dropped on the character: its box without a margin. */
