@@ -10,7 +10,7 @@ import { writePrivateFile } from '../../src/main/base/privateFile.ts';
 import { createConversationRuntime } from '../../src/main/conversation/conversationRuntime.ts';
 import type { StreamChat } from '../../src/main/conversation/providerStream.ts';
 import type { ChatHistoryMode } from '../../src/shared/values.ts';
-import { FakeSecretStorage } from '../fakes/secretStorage.ts';
+import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
 
 const [folder = '', seed = '1'] = process.argv.slice(2);
 const modeFile = join(folder, 'mode');
@@ -47,7 +47,7 @@ const stream: StreamChat = async ({ signal }, onDelta) => {
 const problems: unknown[] = [];
 const { service, storage } = await createConversationRuntime({
   userDataDirectory: folder,
-  storage: new FakeSecretStorage(),
+  storage: new MemorySecrets(new Uint8Array(32)),
   getMode: () => (readIfThere(modeFile) || 'unasked') as ChatHistoryMode,
   setMode: (mode) => writePrivateFile(modeFile, mode),
   resolveProvider: () => ({ id: 'p', format: 'openai', baseURL: 'https://p.test', model: 'm', apiKey: 'k' }),

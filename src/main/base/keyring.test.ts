@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { FakeSecretStorage } from '../../../test/fakes/secretStorage.ts';
+import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { FieldCipher, FieldCipherError } from './fieldCipher.ts';
 import { Keyring, KeyringError, type KeyringOptions, type KeyringUnlockResult } from './keyring.ts';
 import { MortalDisk } from './mortalDisk.ts';
@@ -10,10 +10,10 @@ import { StoreFolder } from './storeFolder.ts';
 
 const place = () => ['here'];
 let directory: string;
-let storage: FakeSecretStorage;
+let storage: MemorySecrets;
 beforeEach(() => {
   directory = join(mkdtempSync(join(tmpdir(), 'keyring-')), 'store');
-  storage = new FakeSecretStorage();
+  storage = new MemorySecrets();
 });
 afterEach(() => rmSync(join(directory, '..'), { recursive: true, force: true }));
 
@@ -56,11 +56,12 @@ test('the key comes back, in files that only their owner reads, and never stands
 test('what the system wants wrapped anew is, and the old file becomes the backup', async () => {
   const opened = await createSealed();
   const before = read('keyring.json');
-  storage.generation = 2;
+  storage.shouldReEncrypt = true;
   const result = await openKeyring().unlock();
   expect(result).toMatchObject({ recoveredFromBackup: false, rewrapped: true });
   expect(opened(result)).toBe('secret');
   expect(read('keyring.json.bak')).toBe(before);
+  storage.shouldReEncrypt = false;
   expect(await openKeyring().unlock()).toMatchObject({ rewrapped: false });
 });
 
@@ -83,7 +84,12 @@ test.each<[string, (text: string) => string]>([
     'a wrapped key with a line break',
     withKeys(({ keys }) => Object.assign(keys[0]!, { wrappedKey: `${keys[0]!.wrappedKey}\n` })),
   ],
-  ['a key of the wrong length', withKeys(({ keys }) => Object.assign(keys[0]!, { wrappedKey: 'AcTx' }))],
+  [
+    'a key of the wrong length',
+    withKeys(({ keys }) =>
+      Object.assign(keys[0]!, { wrappedKey: Buffer.from(storage.encryptString('AAAA')).toString('base64') }),
+    ),
+  ],
   ['too long', (text) => text + ' '.repeat(1_048_576)],
 ])('a keyring with %s gives way to its backup and is kept', async (_name, damage) => {
   const opened = await createSealed();
@@ -102,13 +108,12 @@ test.each<[string, (text: string) => string]>([
 test('without the secret storage, or with a database but no keyring, the store stays locked and untouched', async () => {
   const opened = await createSealed();
   const files = names();
-  storage.isAvailable = false;
+  storage.available = false;
   expect(await openKeyring().unlock()).toEqual({ status: 'locked', reason: 'safe-storage-unavailable' });
   expect(names()).toEqual(files);
-  storage.isAvailable = true;
-  storage.generation = 0;
-  expect(await openKeyring().unlock()).toEqual({ status: 'locked', reason: 'safe-storage-failed' });
-  storage.generation = 1;
+  storage.available = true;
+  const ofSomebodyElse = openKeyring({ storage: new MemorySecrets() });
+  expect(await ofSomebodyElse.unlock()).toEqual({ status: 'locked', reason: 'safe-storage-failed' });
   expect(opened(await openKeyring().unlock())).toBe('secret');
   rmSync(path('keyring.json'));
   writeFileSync(path('notes.sqlite3'), '');
@@ -129,12 +134,12 @@ test('killed at any step of a new wrapping or a recovery, no key is lost', async
     let kills = 0;
     for (let isKilled = true; isKilled; kills++) {
       rmSync(directory, { recursive: true, force: true });
-      storage.generation = 1;
+      storage.shouldReEncrypt = !isRecovery;
       const opened = await createSealed();
       if (isRecovery) {
         writeFileSync(path('keyring.json.bak'), read('keyring.json'));
         writeFileSync(path('keyring.json'), 'damaged');
-      } else storage.generation = 2;
+      }
       const disk = new MortalDisk(kills);
       await openKeyring({ disk }).unlock();
       isKilled = disk.isDead;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { FakeSecretStorage } from '../../../test/fakes/secretStorage.ts';
+import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import {
   deleteEncryptedHistoryFiles,
@@ -23,7 +23,7 @@ beforeEach(() => {
   const directory = join(mkdtempSync(join(tmpdir(), 'history-')), 'chat');
   options = {
     directory,
-    storage: new FakeSecretStorage(),
+    storage: new MemorySecrets(),
     now: () => 1700,
     onLateFailure: (error) => late.push(error),
   };

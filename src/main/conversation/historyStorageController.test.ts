@@ -2,16 +2,16 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { FakeSecretStorage } from '../../../test/fakes/secretStorage.ts';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ChatHistoryMode } from '../../shared/values.ts';
+import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
 import { createConversationRuntime } from './conversationRuntime.ts';
 
 /** A user's computer: what lies in its folders survives a restart of the chat. */
 class Computer {
   readonly userDataDirectory = mkdtempSync(join(tmpdir(), 'history-modes-'));
-  readonly storage = new FakeSecretStorage();
+  readonly storage = new MemorySecrets();
   readonly clock = new ManualClock(1_000_000);
   readonly failures: string[] = [];
   mode: ChatHistoryMode = 'unasked';
@@ -118,10 +118,10 @@ test('a user who stops saving still sees the saved history, and can go on with i
   await computer.say('Not saved');
   expect(await computer.titles()).toEqual(['Not saved', 'Saved']);
   expect(computer.status).toMatchObject({ state: 'session', archiveState: 'ready', savedConversationCount: 1 });
-  computer.storage.isAvailable = false;
+  computer.storage.available = false;
   await saveFromNowOn(true);
   await computer.say('Saved again');
-  computer.storage.isAvailable = true;
+  computer.storage.available = true;
   await computer.restart();
   expect(await computer.titles()).toEqual(['Not saved', 'Saved']);
 });
@@ -149,13 +149,13 @@ test('clearing leaves nothing of the old history, not even its key', async () =>
 test('a history that cannot be unlocked stays where it is', async () => {
   await saveFromNowOn();
   await computer.say('Saved');
-  computer.storage.isAvailable = false;
+  computer.storage.available = false;
   await computer.restart();
   expect(computer.status).toMatchObject({ state: 'locked', archiveState: 'locked', savedConversationCount: null });
   const save = () => computer.chat.storage.setMode({ mode: 'encrypted' });
   expect(await save()).toMatchObject({ error: { code: 'HISTORY_ENCRYPTION_UNAVAILABLE' } });
   expect(await computer.chat.storage.useTemporaryFallback()).toMatchObject({ error: { code: 'HISTORY_LOCKED' } });
-  computer.storage.isAvailable = true;
+  computer.storage.available = true;
   const keyring = readFileSync(computer.file('keyring.json'));
   writeFileSync(computer.file('keyring.json'), 'damaged');
   expect(await save()).toMatchObject({ error: { code: 'HISTORY_LOCKED' } });

@@ -49,8 +49,11 @@ export function createConversation(given: {
       close: () => framedWindows.closeConversationWindow(),
     },
     writeMarkdown(path, markdown) {
-      const temporary = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
-      writePrivateFile(path, markdown, { temporary, folder: 'leave' });
+      // A long name would have no room for what comes behind it.
+      const name = basename(path).slice(0, 40);
+      const temporary = join(dirname(path), `.${name}.${randomUUID()}.tmp`);
+      const onLateFailure = (error: unknown) => log.logError('conversation.exportFlushFailed', error);
+      writePrivateFile(path, markdown, { temporary, folder: 'leave', onLateFailure });
     },
   });
 }

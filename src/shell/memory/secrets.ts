@@ -1,12 +1,16 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { SafeStorage } from '../desktop.ts';
 
-/** Really seals, with a key that nobody keeps. */
+/** Really seals, with a key that nobody keeps unless the test does. */
 export class MemorySecrets implements SafeStorage {
   available = true;
   /** What was sealed before counts as sealed in an older way. */
   shouldReEncrypt = false;
-  readonly #key = randomBytes(32);
+  readonly #key: Uint8Array;
+
+  constructor(key: Uint8Array = randomBytes(32)) {
+    this.#key = key;
+  }
 
   isEncryptionAvailable(): boolean {
     return this.available;

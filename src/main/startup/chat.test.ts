@@ -1,0 +1,127 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import fc from 'fast-check';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type FakeProvider, startFakeProvider } from '../../../test/fakes/provider.ts';
+import type { ConversationEvent, ConversationListPage, MessagePage } from '../../shared/conversation.ts';
+import { MemoryDesktop } from '../../shell/memory/index.ts';
+import { launch } from './launch.ts';
+
+let home: string;
+let provider: FakeProvider;
+let desktop: MemoryDesktop;
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'whole-chat-'));
+  provider = await startFakeProvider();
+  desktop = new MemoryDesktop({ home, appPath: join(import.meta.dirname, '../../..') });
+  await launch(desktop, { VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url });
+});
+afterEach(async () => {
+  desktop.app.quit();
+  await expect.poll(() => desktop.app.ended).toBe(0);
+  await provider.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const pet = () => desktop.windows.find('pet').page;
+const events = () =>
+  pet()
+    .received.filter(([channel]) => channel === 'conversation:event')
+    .map(([, event]) => event as ConversationEvent);
+
+/** Sends from the pet and waits until the request has ended. */
+async function say(text: string): Promise<ConversationEvent> {
+  expect(await pet().invoke('conversation:send', { text })).toMatchObject({ ok: true });
+  await expect.poll(() => events().at(-1)?.type).toMatch(/^request-(completed|failed|cancelled)$/);
+  return events().at(-1)!;
+}
+
+async function openCenter() {
+  await pet().invoke('window:openConversation');
+  return desktop.windows.find('chat').page;
+}
+
+function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(folder, name))
+    .filter((path) => statSync(path).isFile());
+}
+
+test('a word said in an encrypted chat stands in no file, whoever repeats it', async () => {
+  const word = 'Zwetschgenmus绒毛';
+  const center = await openCenter();
+  expect(await center.invoke('conversation:setMode', { mode: 'encrypted' })).toMatchObject({ ok: true });
+  provider.reply = { text: [`${word}? `, `Yes, ${word}!`] };
+  expect(await say(word)).toMatchObject({ type: 'request-completed', content: `${word}? Yes, ${word}!` });
+  provider.reply = { status: 400, body: `I do not like "${word}"` };
+  expect(await say(`More ${word}`)).toMatchObject({ type: 'request-failed', error: { code: 'HTTP_BAD_REQUEST' } });
+  provider.reply = { body: `data: {"error":{"message":"${word}"}}\n\n` };
+  await say(word);
+
+  const { items } = (await center.invoke('conversation:list')) as ConversationListPage;
+  expect(items).toMatchObject([{ title: word, messageCount: 6 }]);
+  const page = (await center.invoke('conversation:getMessages', { conversationId: items[0]!.id })) as MessagePage;
+  expect(page.items.map(({ content }) => content?.includes(word))).toEqual([true, true, true, false, true, false]);
+  const files = filesBelow(home);
+  expect(files.map((path) => path.split('/').at(-1))).toEqual(
+    expect.arrayContaining(['config.json', 'conversations.sqlite3-wal', 'keyring.json']),
+  );
+  const readable = files.filter((path) => {
+    const file = readFileSync(path);
+    return ['Zwetschgenmus', '绒毛'].some((part) =>
+      (['utf8', 'utf16le'] as const).some((encoding) => file.includes(Buffer.from(part, encoding))),
+    );
+  });
+  expect(readable).toEqual([]);
+});
+
+test('what is stored is what the model said, to the character, however the network cuts it', {
+  timeout: 30_000,
+}, async () => {
+  const center = await openCenter();
+  await center.invoke('conversation:setMode', { mode: 'encrypted' });
+  const { conversationId } = (await center.invoke('conversation:create')) as { conversationId: string };
+  const reply = fc.record({
+    said: fc.string({ unit: 'binary', minLength: 1, maxLength: 3_000 }).filter((text) => text.trim() !== ''),
+    pieceLength: fc.integer({ min: 1, max: 200 }),
+    bytesAtOnce: fc.integer({ min: 1, max: 4_000 }),
+  });
+  const tellAndRead = async ({
+    said,
+    pieceLength,
+    bytesAtOnce,
+  }: {
+    said: string;
+    pieceLength: number;
+    bytesAtOnce: number;
+  }) => {
+    const pieces = Math.ceil(said.length / pieceLength);
+    const text = Array.from({ length: pieces }, (_, index) =>
+      said.slice(index * pieceLength, (index + 1) * pieceLength),
+    );
+    provider.reply = { text, bytesAtOnce };
+    expect(await say('Tell me')).toMatchObject({ type: 'request-completed', content: said });
+    const { items } = (await center.invoke('conversation:getMessages', { conversationId })) as MessagePage;
+    expect(items.at(-1)?.content).toBe(said);
+  };
+  await fc.assert(fc.asyncProperty(reply, tellAndRead), { numRuns: 20 });
+});
+
+test('a conversation is saved where the user wants it, for nobody else to read', async () => {
+  await say('Hello');
+  const center = await openCenter();
+  const { items } = (await center.invoke('conversation:list')) as ConversationListPage;
+  const path = join(home, `${'n'.repeat(250)}.md`);
+  desktop.dialog.answers.push(1, path);
+  const conversationId = items[0]?.id;
+  expect(await center.invoke('conversation:exportMarkdown', { conversationId })).toEqual({
+    ok: true,
+    status: 'exported',
+  });
+  expect(desktop.dialog.shown.at(-1)).toMatchObject({ defaultPath: 'Hello.md' });
+  expect(readFileSync(path, 'utf8')).toMatch(
+    /^# Hello\n\n> Exported at: .*## You · .*\n\nHello\n\n## Vantrel · .*\n\nHello!\n$/s,
+  );
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+});
