@@ -357,7 +357,7 @@ export type PowerEvents = {
 
 export interface GlobalShortcut {
   /** "CommandOrControl+Alt+L"; false when another program has it. */
-  register(accelerator: string, pressed: () => void): boolean;
+  register(accelerator: string, pressed: () => void): Promise<boolean>;
   unregister(accelerator: string): void;
 }
 

@@ -1,35 +1,57 @@
 import Gdk from 'gi://Gdk?version=3.0';
+import Gtk from 'gi://Gtk?version=3.0';
 import type { Display, Point, Rectangle } from '../desktop.ts';
 import type { Displays } from './protocol.ts';
 
 const copy = ({ x, y, width, height }: Rectangle): Rectangle => ({ x, y, width, height });
 
-const gdkDisplay = (): Gdk.Display => {
-  const display = Gdk.Display.get_default();
-  if (!display) throw new Error('no display');
-  return display;
-};
+const gdk = (): Gdk.Display => Gdk.Display.get_default()!;
+
+/** The same for the same connector, also at the next start. */
+function idOf(monitor: Gdk.Monitor, index: number): number {
+  let id = 0;
+  for (const letter of monitor.get_model() ?? String(index)) id = (id * 31 + letter.charCodeAt(0)) % 2_147_483_647;
+  return id;
+}
 
 export function readDisplays(): Displays {
-  const display = gdkDisplay();
   const all: Display[] = [];
   let primary = 0;
-  for (let index = 0; index < display.get_n_monitors(); index++) {
-    const monitor = display.get_monitor(index);
-    const id = index + 1;
-    if (monitor === display.get_primary_monitor()) primary = id;
+  for (let index = 0; index < gdk().get_n_monitors(); index++) {
+    const monitor = gdk().get_monitor(index);
+    const id = idOf(monitor, index);
+    if (monitor.is_primary()) primary = id;
     all.push({
       id,
       bounds: copy(monitor.get_geometry()),
       workArea: copy(monitor.get_workarea()),
       scaleFactor: monitor.get_scale_factor(),
+      // GTK does not tell; a quarter turn shows in the bounds.
       rotation: 0,
     });
   }
   return { all, primary };
 }
 
+export function watchDisplays(changed: (displays: Displays) => void): void {
+  let known = JSON.stringify(readDisplays());
+  const look = (): void => {
+    const displays = readDisplays();
+    const now = JSON.stringify(displays);
+    if (now !== known) changed(displays);
+    known = now;
+  };
+  gdk().get_default_screen().connect('monitors-changed', look);
+  // Panels that come and go change the work area. Only the root window has the news, and tells it to its widget.
+  const listener = new Gtk.Invisible();
+  listener.realize();
+  listener.connect('property-notify-event', look);
+  const root = Gdk.get_default_root_window();
+  root.set_user_data(listener);
+  root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK);
+}
+
 export function readCursor(): Point {
-  const [, x, y] = gdkDisplay().get_default_seat().get_pointer().get_position();
+  const [, x, y] = gdk().get_default_seat().get_pointer().get_position();
   return { x, y };
 }

@@ -1,73 +1,102 @@
 /** The desktop under the application: shows what main asks for and knows no feature. */
+
+import Gdk from 'gi://Gdk?version=3.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import system from 'system';
-import { readCursor, readDisplays } from './displays.ts';
-
+import { connect } from './bus.ts';
+import { showMessageBox, showOpenFolderDialog, showSaveDialog } from './dialogs.ts';
+import { readCursor, readDisplays, watchDisplays } from './displays.ts';
+import { openAddress, openFile, showInFolder } from './launcher.ts';
+import { popUpMenu } from './menu.ts';
+import { Notifications, supportsNotifications } from './notifications.ts';
 import { Pipe } from './pipe.ts';
+import { watchPower } from './power.ts';
 import type { HostCalls, MainCalls } from './protocol.ts';
+import { readKey } from './secrets.ts';
+import { bindShortcut, unbindShortcut } from './shortcuts.ts';
+import { Tray } from './tray.ts';
 import { Web } from './web.ts';
-import { HostWindow } from './window.ts';
+import { HostWindows } from './windows.ts';
 import { Wire } from './wire.ts';
 
 const [programFolder = '', pages = ''] = system.programArgs;
 
-if (!Gtk.init_check(null)[0]) system.exit(3);
+// Only X11 lets a program place its windows. Programs that are opened from here choose for themselves.
+Gdk.set_allowed_backends('x11');
+/** Main knows this exit code. */
+const noDisplay = 3;
+if (!Gtk.init_check(null)[0]) system.exit(noDisplay);
 
-const windows = new Map<number, HostWindow>();
 const pipe = new Pipe();
+const main: Wire<MainCalls, HostCalls> = new Wire(
+  {
+    cursor: readCursor,
+    addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
+
+    createWindow: (id, options, state) => windows.create(id, options, state),
+    changeWindow: (id, turn, change) => windows.get(id)?.change(turn, change),
+    focusWindow: (id) => windows.get(id)?.focus(),
+    closeWindow: (id) => windows.get(id)?.close(),
+    destroyWindow: (id) => windows.destroy(id),
+
+    loadPage: (id, url) => windows.get(id)?.page.load(url),
+    reloadPage: (id) => windows.get(id)?.page.reload(),
+    tellPage: (id, message) => windows.get(id)?.tellPage(message),
+
+    showMessageBox: (id, options) => showMessageBox(windows.widget(id), options),
+    showSaveDialog: (id, options) => showSaveDialog(windows.widget(id), options),
+    showOpenFolderDialog: (id, options) => showOpenFolderDialog(windows.widget(id), options),
+    popUpMenu: async (id, entries) => {
+      const window = windows.widget(id);
+      return window && popUpMenu(window, entries);
+    },
+    async setTray(state) {
+      const connection = await session;
+      if (state && tray) tray.update(state);
+      else if (state && connection) {
+        tray = new Tray(connection, state, {
+          clicked: () => main.tell('trayClicked'),
+          chosen: (entry) => main.tell('trayChosen', entry),
+        });
+      } else {
+        tray?.destroy();
+        tray = null;
+      }
+    },
+
+    writeClipboard: (text) => Gtk.Clipboard.get_default(Gdk.Display.get_default()!).set_text(text, -1),
+    openAddress,
+    openFile,
+    showInFolder,
+    notify: (notification, options) => void notifications.show(notification, options),
+    closeNotification: (notification) => notifications.close(notification),
+    bindShortcut: (accelerator) => bindShortcut(accelerator, () => main.tell('shortcutPressed', accelerator)),
+    unbindShortcut,
+    readKey,
+  },
+  (line) => pipe.write(line),
+);
+
+const session = connect('session').catch(() => null);
+let tray: Tray | null = null;
+const notifications = new Notifications({
+  clicked: (notification) => main.tell('notificationClicked', notification),
+  closed: (notification) => main.tell('notificationClosed', notification),
+  failed: (notification, message) => main.tell('notificationFailed', notification, message),
+});
+
+main.tell('ready', readDisplays());
 const web = new Web({ programFolder, pages });
-
-/**
- * A window manager has one always-on-top level. It keeps a window above the one
- * that it belongs to, once it knows both: so the upper level belongs to the lower.
- */
-function orderLevels(): void {
-  const all = [...windows.values()];
-  const lower = all.find(({ level }) => level === 'floating');
-  for (const window of all) if (lower && window.level === 'screen-saver') window.stayAbove(lower);
-}
-
-const calls: HostCalls = {
-  addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
-  cursor: readCursor,
-  createWindow(id, options, state) {
-    const page = web.createPage(options.bridge, {
-      said: (message) => main.tell('pageSaid', id, message),
-      loaded: (url, error) => {
-        main.tell('pageLoaded', id, url, error);
-        main.tell('windowReady', id);
-      },
-      gone: (reason) => main.tell('pageGone', id, reason),
-      drawn: (size) => windows.get(id)?.drawn(size),
-      mayNavigate: (url) => main.ask('mayNavigate', id, url),
-    });
-    const window = new HostWindow(options, state, page, {
-      moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
-      mapped: orderLevels,
-      focused: (focused) => main.tell('windowFocused', id, focused),
-      closed: () => {
-        windows.delete(id);
-        main.tell('windowClosed', id);
-      },
-    });
-    windows.set(id, window);
-  },
-  changeWindow: (id, turn, change) => windows.get(id)?.change(turn, change),
-  focusWindow: (id) => windows.get(id)?.focus(),
-  closeWindow: (id) => windows.get(id)?.close(),
-  destroyWindow(id) {
-    windows.get(id)?.destroy();
-    windows.delete(id);
-  },
-  loadPage: (id, url) => windows.get(id)?.page.load(url),
-  reloadPage: (id) => windows.get(id)?.page.reload(),
-  tellPage: (id, message) => windows.get(id)?.tellPage(message),
-};
-
-const main = new Wire<MainCalls, HostCalls>(calls, (line) => pipe.write(line));
+const windows = new HostWindows(web, main);
 pipe.read(
   (line) => main.receive(line),
   () => system.exit(0),
 );
-main.tell('ready', readDisplays());
+
+watchDisplays((displays) => main.tell('displaysChanged', displays));
+watchPower((event) => main.tell('power', event));
+supportsNotifications().then(
+  (yes) => yes && main.tell('supportsNotifications'),
+  () => {},
+);
 Gtk.main();

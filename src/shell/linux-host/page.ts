@@ -12,7 +12,11 @@ export interface PageEvents {
   drawn(size: Size): void;
   loaded(url: string, error: string | null): void;
   gone(reason: string): void;
+  /** Whether the page answers. */
+  responds(yes: boolean): void;
   mayNavigate(url: string): Promise<boolean>;
+  /** A message of the page's script. True for its last button. */
+  asks(message: string, buttons: string[]): Promise<boolean>;
 }
 
 const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
@@ -59,6 +63,11 @@ export class Page {
       return true;
     });
     view.connect('context-menu', () => true);
+    view.connect('notify::is-web-process-responsive', () => events.responds(view.is_web_process_responsive));
+    view.connect('script-dialog', (_, dialog: WebKit2.ScriptDialog) => {
+      void this.#showScriptDialog(dialog.ref(), events);
+      return true;
+    });
     // The system tells the paths of dragged files only here, before the page hears of the drag.
     view.connect('drag-data-received', (_, _context: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
       const addresses = data.get_uris() ?? [];
@@ -89,6 +98,15 @@ export class Page {
     const clear = new Gdk.RGBA();
     clear.parse('rgba(0,0,0,0)');
     this.view.set_background_color(clear);
+  }
+
+  async #showScriptDialog(dialog: WebKit2.ScriptDialog, events: PageEvents): Promise<void> {
+    const { ALERT, CONFIRM } = WebKit2.ScriptDialogType;
+    const type = dialog.get_dialog_type();
+    const [ok, cancel] = ['_OK', '_Cancel'].map((label) => GLib.dgettext('gtk30', label).replace('_', ''));
+    if (type === ALERT) await events.asks(dialog.get_message(), [ok!]);
+    if (type === CONFIRM) dialog.confirm_set_confirmed(await events.asks(dialog.get_message(), [cancel!, ok!]));
+    dialog.close();
   }
 
   async #decide(decision: WebKit2.PolicyDecision, events: PageEvents): Promise<void> {

@@ -1,21 +1,50 @@
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 
-/** Lines to and from main, over the descriptor that it hands to this process. */
+/** Main hands its end of the pipe over under this number. */
+const given = 3;
+
+/** The processes of pages must not inherit the pipe: a copy stays here, the original goes. */
+function keepToOurselves(): number {
+  const list = Gio.UnixFDList.new();
+  const own = list.get(list.append(given));
+  new Gio.UnixInputStream({ fd: given, close_fd: true }).close(null);
+  return own;
+}
+
+/** Lines to and from main. */
 export class Pipe {
-  readonly #input = new Gio.DataInputStream({ base_stream: new Gio.UnixInputStream({ fd: 3, close_fd: false }) });
-  readonly #output = new Gio.DataOutputStream({ base_stream: new Gio.UnixOutputStream({ fd: 3, close_fd: false }) });
+  readonly #input: Gio.DataInputStream;
+  readonly #output: Gio.DataOutputStream;
+
+  constructor() {
+    const fd = keepToOurselves();
+    this.#input = new Gio.DataInputStream({ base_stream: new Gio.UnixInputStream({ fd, close_fd: false }) });
+    this.#output = new Gio.DataOutputStream({ base_stream: new Gio.UnixOutputStream({ fd, close_fd: false }) });
+  }
 
   write(line: string): void {
     this.#output.put_string(line, null);
   }
 
+  /** `end` runs when main is gone, however it went. */
   read(receive: (line: string) => void, end: () => void): void {
     this.#input.read_line_async(GLib.PRIORITY_DEFAULT, null, (_, result) => {
-      const [line] = this.#input.read_line_finish_utf8(result);
-      if (line === null) return end();
+      const line = this.#finish(result);
+      if (line === null) {
+        end();
+        return;
+      }
       this.read(receive, end);
       receive(line);
     });
+  }
+
+  #finish(result: Gio.AsyncResult): string | null {
+    try {
+      return this.#input.read_line_finish_utf8(result)[0];
+    } catch {
+      return null;
+    }
   }
 }

@@ -2,7 +2,10 @@
 
 import type {
   Display,
+  FileFilter,
+  MessageBoxOptions,
   Point,
+  PowerEvents,
   Rectangle,
   SchemePrivileges,
   SchemeRequest,
@@ -32,9 +35,33 @@ export interface SchemeReply {
   body: string | null;
 }
 
+/** Null is a line between two entries. */
+export type MenuEntry = { label: string; enabled: boolean } | null;
+
+export interface TrayState {
+  /** A PNG picture in Base64. */
+  icon: string;
+  toolTip: string;
+  entries: MenuEntry[];
+}
+
+export interface FileDialogOptions {
+  title?: string;
+  message?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+  createDirectory?: boolean;
+}
+
+export interface NotificationOptions {
+  id?: string;
+  title: string;
+  body: string;
+}
+
 export interface HostCalls {
-  addScheme(scheme: string, privileges: SchemePrivileges): void;
   cursor(): Point;
+  addScheme(scheme: string, privileges: SchemePrivileges): void;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;
   /** `turn` counts the changes; reports about the window carry the last one that they know. */
@@ -48,10 +75,30 @@ export interface HostCalls {
   reloadPage(id: number): void;
   /** A text for the bridge of the page, as JSON. */
   tellPage(id: number, message: string): void;
+
+  /** Dialogs belong to a window, or to none with null. */
+  showMessageBox(window: number | null, options: MessageBoxOptions): Promise<number>;
+  showSaveDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
+  showOpenFolderDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
+  popUpMenu(window: number, entries: MenuEntry[]): Promise<number | null>;
+  setTray(state: TrayState | null): void;
+
+  writeClipboard(text: string): void;
+  openAddress(address: string): Promise<void>;
+  openFile(path: string): Promise<void>;
+  showInFolder(path: string): Promise<void>;
+  notify(notification: number, options: NotificationOptions): void;
+  closeNotification(notification: number): void;
+  bindShortcut(accelerator: string): boolean;
+  unbindShortcut(accelerator: string): void;
+  readKey(fresh: string, mayAskUser: boolean): Promise<string | null>;
 }
 
 export interface MainCalls {
   ready(displays: Displays): void;
+  displaysChanged(displays: Displays): void;
+  serve(request: SchemeRequest): Promise<SchemeReply>;
+
   windowMoved(id: number, turn: number, bounds: Rectangle): void;
   windowFocused(id: number, focused: boolean): void;
   windowClosed(id: number): void;
@@ -60,7 +107,19 @@ export interface MainCalls {
 
   pageLoaded(id: number, url: string, error: string | null): void;
   pageGone(id: number, reason: string): void;
+  /** The page does not answer any more. */
+  pageHangs(id: number): void;
   pageSaid(id: number, message: string): void;
+  /** A question or message of the page itself, with the labels of its buttons. */
+  pageAsks(id: number, message: string, buttons: string[]): Promise<number>;
   mayNavigate(id: number, url: string): boolean;
-  serve(request: SchemeRequest): Promise<SchemeReply>;
+
+  trayClicked(): void;
+  trayChosen(entry: number): void;
+  supportsNotifications(): void;
+  notificationClicked(notification: number): void;
+  notificationClosed(notification: number): void;
+  notificationFailed(notification: number, message: string): void;
+  power(event: keyof PowerEvents): void;
+  shortcutPressed(accelerator: string): void;
 }

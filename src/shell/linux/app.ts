@@ -1,26 +1,28 @@
-import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { connect, createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
 import type { App, AppEvents, FolderName } from '../desktop.ts';
+import { takeInstanceLock } from './instanceLock.ts';
+import { LoginItem } from './loginItem.ts';
+import { systemTimeZone } from './timeZone.ts';
+import { userFolders } from './userFolders.ts';
 
 export interface LinuxAppOptions {
   /** The folder with package.json. */
   appPath: string;
   ready: Promise<void>;
-  /** Takes windows and host away, before the process ends. */
-  end(): void;
 }
 
 export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly isPackaged = false;
   readonly arguments = process.argv.slice(2);
+  /** The own executable is Node, which runs every script that it is given. */
   readonly scriptModeEnvironment = {};
   readonly #options: LinuxAppOptions;
   readonly #folders: Record<FolderName, string>;
   readonly #version: string;
+  readonly #loginItem: LoginItem;
 
   constructor(options: LinuxAppOptions) {
     super();
@@ -30,16 +32,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     const home = homedir();
     const appData = process.env.XDG_CONFIG_HOME || join(home, '.config');
     const userData = join(appData, name);
-    this.#folders = {
-      home,
-      appData,
-      userData,
-      logs: join(userData, 'logs'),
-      desktop: join(home, 'Desktop'),
-      downloads: join(home, 'Downloads'),
-      exe: process.execPath,
-    };
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    const exe = process.execPath;
+    this.#folders = { home, appData, userData, logs: join(userData, 'logs'), exe, ...userFolders(home, appData) };
+    this.#loginItem = new LoginItem({ appData, name, command: [exe, ...process.argv.slice(1, 2)] });
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#interrupted());
   }
 
   whenReady(): Promise<void> {
@@ -55,14 +51,14 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   getPreferredSystemLanguages(): string[] {
-    const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
-    const named = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || ''];
-    const tags = named.map((name) => name.replace(/[.@].*/, '')).filter((tag) => tag && tag !== 'C' && tag !== 'POSIX');
-    return [...new Set(tags)];
+    const { LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG } = process.env;
+    const names = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG || ''];
+    const tags = names.map((name) => name.replace(/[.@].*/, '').replace('_', '-'));
+    return [...new Set(tags)].filter((tag) => tag && tag !== 'C' && tag !== 'POSIX');
   }
 
   getSystemTimeZone(): string {
-    return Intl.DateTimeFormat().resolvedOptions().timeZone;
+    return systemTimeZone();
   }
 
   getPath(name: FolderName): string {
@@ -81,24 +77,17 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     return this.#options.appPath;
   }
 
-  /** The lock is a socket without a file, which the system takes back when its owner ends, however it ends. */
   requestSingleInstanceLock(): boolean {
-    const owner = createHash('sha256').update(this.getPath('userData')).digest('hex').slice(0, 32);
-    const address = `\0vantrel-pal-${process.getuid?.()}-${owner}`;
-    const server = createServer((visitor) => {
-      visitor.on('error', () => {}).destroy();
-      this.emit('second-instance');
-    });
-    server.on('error', () => connect(address).on('error', () => {}));
-    server.listen(address).unref();
-    return server.listening;
+    return takeInstanceLock(this.getPath('userData'), () => this.emit('second-instance'));
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {
-    return { openAtLogin: false };
+    return { openAtLogin: this.#loginItem.isOn };
   }
 
-  setLoginItemSettings(): void {}
+  setLoginItemSettings({ openAtLogin }: { openAtLogin: boolean }): void {
+    this.#loginItem.set(openAtLogin);
+  }
 
   quit(): void {
     let held = false;
@@ -108,8 +97,17 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     this.exit(Number(process.exitCode ?? 0));
   }
 
+  /** The host ends when its pipe closes. */
   exit(code: number): void {
-    this.#options.end();
     process.exit(code);
+  }
+
+  #impatient = false;
+
+  /** Ctrl+C, a closed terminal, the end of the session. Who asks twice does not want to wait. */
+  #interrupted(): void {
+    if (this.#impatient) this.exit(1);
+    this.#impatient = true;
+    this.quit();
   }
 }

@@ -53,7 +53,6 @@ export class HostProcess {
       // A group of its own: Ctrl+C must reach main alone, which then ends in order. The closed pipe ends the host.
       detached: true,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, GDK_BACKEND: 'x11' },
     });
     const pipe = child.stdio[3] as Socket;
     const wire = new Wire<HostCalls, MainCalls>(calls, (line) => pipe.write(line));

@@ -1,11 +1,19 @@
 import { join } from 'node:path';
-import type { Desktop } from '../desktop.ts';
+import { Emitter } from '../../shared/emitter.ts';
+import type { Desktop, PowerEvents } from '../desktop.ts';
+import { serviceProcesses } from '../serviceProcesses.ts';
 import { LinuxApp } from './app.ts';
+import { NoUpdates } from './autoUpdater.ts';
+import { LinuxDialog } from './dialog.ts';
+import { LinuxGlobalShortcut } from './globalShortcut.ts';
 import { HostProcess } from './hostProcess.ts';
-import { notYet } from './notYet.ts';
+import { LinuxNotifications } from './notifications.ts';
 import { PageMessages } from './pageMessages.ts';
 import { LinuxProtocol } from './protocol.ts';
+import { LinuxSafeStorage } from './safeStorage.ts';
 import { LinuxScreen } from './screen.ts';
+import { LinuxShell } from './shell.ts';
+import { LinuxTrays } from './tray.ts';
 import { LinuxWindows } from './windows.ts';
 
 export interface LinuxDesktopOptions {
@@ -25,19 +33,38 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       ready(displays) {
         screen.update(displays);
         ready.resolve();
+        void safeStorage.prepare();
       },
+      displaysChanged: (displays) => screen.update(displays),
+      serve: (request) => protocol.answer(request),
+
       windowMoved: (id, turn, bounds) => windows.get(id)?.moved(turn, bounds),
       windowFocused: (id, focused) => windows.get(id)?.focusChanged(focused),
       windowClosed: (id) => windows.get(id)?.closed(),
       windowReady: (id) => windows.get(id)?.emit('ready-to-show'),
+
       pageLoaded: (id, url, error) => windows.get(id)?.page.loaded(url, error),
       pageGone: (id, reason) => windows.get(id)?.page.emit('render-process-gone', reason),
+      pageHangs: (id) => windows.get(id)?.emit('unresponsive'),
       pageSaid: (id, message) => windows.get(id)?.page.said(message),
-      serve: (request) => protocol.answer(request),
+      pageAsks(id, message, buttons) {
+        const window = windows.get(id) ?? null;
+        const defaultId = buttons.length - 1;
+        return dialog.showMessageBox(window, { type: 'question', title: 'Vantrel Pal', message, buttons, defaultId });
+      },
       mayNavigate: (id, url) => windows.get(id)?.page.mayNavigate(url) ?? false,
+
+      trayClicked: () => tray.clicked(),
+      trayChosen: (entry) => tray.chosen(entry),
+      supportsNotifications: () => notifications.arrive(),
+      notificationClicked: (notification) => notifications.clicked(notification),
+      notificationClosed: (notification) => notifications.closed(notification),
+      notificationFailed: (notification, message) => notifications.failed(notification, message),
+      power: (event) => powerMonitor.emit(event),
+      shortcutPressed: (accelerator) => globalShortcut.pressed(accelerator),
     },
     restarted() {
-      for (const part of [protocol, windows]) part.restore();
+      for (const part of [protocol, windows, tray, globalShortcut]) part.restore();
     },
     failed(reason) {
       console.error(reason);
@@ -45,7 +72,8 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       app.quit();
     },
   });
-  const app = new LinuxApp({ appPath, ready: ready.promise, end: () => host.stop() });
+
+  const app = new LinuxApp({ appPath, ready: ready.promise });
   const screen = new LinuxScreen(() => host.ask('cursor'));
   const protocol = new LinuxProtocol(host);
   const messages = new PageMessages();
@@ -55,5 +83,27 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     middle: (size) => screen.middle(size),
     allClosed: () => app.emit('window-all-closed'),
   });
-  return { ...notYet, app, screen, windows, ipc: messages, protocol };
+  const dialog = new LinuxDialog(host);
+  const tray = new LinuxTrays(host);
+  const notifications = new LinuxNotifications(host);
+  const globalShortcut = new LinuxGlobalShortcut(host);
+  const powerMonitor = new Emitter<PowerEvents>();
+  const safeStorage = new LinuxSafeStorage((fresh, mayAskUser) => host.ask('readKey', fresh, mayAskUser));
+  return {
+    app,
+    screen,
+    windows,
+    ipc: messages,
+    protocol,
+    dialog,
+    tray,
+    clipboard: { writeText: (text) => host.tell('writeClipboard', text) },
+    shell: new LinuxShell(host),
+    safeStorage,
+    powerMonitor,
+    globalShortcut,
+    notifications,
+    utilityProcess: serviceProcesses,
+    autoUpdater: new NoUpdates(app.getVersion()),
+  };
 }

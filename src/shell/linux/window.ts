@@ -2,6 +2,7 @@ import { Emitter } from '../../shared/emitter.ts';
 import type { DesktopWindow, MenuItem, Rectangle, TopLevel, WindowEvents, WindowOptions } from '../desktop.ts';
 import type { WindowState } from '../linux-host/protocol.ts';
 import type { HostProcess } from './hostProcess.ts';
+import { choose, entriesOf } from './menus.ts';
 import { LinuxPage } from './page.ts';
 import type { PageMessages } from './pageMessages.ts';
 
@@ -119,8 +120,11 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
     return false;
   }
 
-  popUpMenu(_items: MenuItem[]): void {
-    throw new Error('Menus are not there yet');
+  popUpMenu(items: MenuItem[]): void {
+    this.#host.ask('popUpMenu', this.id, entriesOf(items)).then(
+      (entry) => choose(items, entry),
+      () => {},
+    );
   }
 
   // What the host reports.

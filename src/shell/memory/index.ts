@@ -47,7 +47,7 @@ class MemoryShortcuts implements GlobalShortcut {
   readonly taken = new Set<string>();
   readonly #registered = new Map<string, () => void>();
 
-  register(accelerator: string, pressed: () => void): boolean {
+  async register(accelerator: string, pressed: () => void): Promise<boolean> {
     if (this.taken.has(accelerator) || this.#registered.has(accelerator)) return false;
     this.#registered.set(accelerator, pressed);
     return true;

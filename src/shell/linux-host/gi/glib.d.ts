@@ -10,15 +10,24 @@ declare module 'gi://GLib?version=2.0' {
       constructor(domain: number, code: number, message: string);
       matches(domain: number, code: number): boolean;
     }
+    class Variant {
+      constructor(signature: string, value: unknown);
+      recursiveUnpack(): unknown;
+    }
     class Bytes {
       constructor(data: Uint8Array);
       get_size(): number;
     }
+    function dgettext(domain: string, text: string): string;
+    function markup_escape_text(text: string, length: number): string;
+    function path_get_basename(path: string): string;
+    function path_get_dirname(path: string): string;
     function timeout_add(priority: number, milliseconds: number, run: () => boolean): number;
     function source_remove(id: number): boolean;
     function base64_decode(text: string): Uint8Array;
     function file_get_contents(path: string): [boolean, Uint8Array];
     function canonicalize_filename(path: string, relativeTo: null): string;
+    function filename_to_uri(path: string, host: null): string;
     function filename_from_uri(uri: string): [path: string, host: string | null];
   }
   export default GLib;
@@ -33,7 +42,9 @@ declare module 'gi://Gio?version=2.0' {
     interface OutputStream {}
     class UnixInputStream implements InputStream {
       constructor(properties: { fd: number; close_fd: boolean });
+      close(cancellable: null): void;
     }
+    const UnixFDList: { new: () => { append(fd: number): number; get(index: number): number } };
     class UnixOutputStream implements OutputStream {
       constructor(properties: { fd: number; close_fd: boolean });
     }
@@ -46,6 +57,79 @@ declare module 'gi://Gio?version=2.0' {
       constructor(properties: { base_stream: OutputStream });
       put_string(text: string, cancellable: null): boolean;
     }
+    interface DBusConnection {
+      call(
+        name: string,
+        path: string,
+        face: string,
+        method: string,
+        args: GLib.Variant | null,
+        answer: null,
+        flags: number,
+        timeout: number,
+        cancellable: null,
+        done: (self: DBusConnection, result: AsyncResult) => void,
+      ): void;
+      call_finish(result: AsyncResult): GLib.Variant;
+      signal_subscribe(
+        sender: string | null,
+        face: string | null,
+        signal: string,
+        path: string | null,
+        first: null,
+        flags: number,
+        listener: (...details: SignalDetails) => void,
+      ): number;
+    }
+    type SignalDetails = [
+      connection: DBusConnection,
+      sender: string,
+      path: string,
+      face: string,
+      signal: string,
+      details: GLib.Variant,
+    ];
+    interface DBusExportedObject {
+      export(connection: DBusConnection, path: string): void;
+      unexport(): void;
+      emit_signal(name: string, details: GLib.Variant | null): void;
+    }
+    function bus_get(type: number, cancellable: null, done: (source: unknown, result: AsyncResult) => void): void;
+    function bus_get_finish(result: AsyncResult): DBusConnection;
+    const DBusExportedObject: { wrapJSObject(face: string, implementation: object): DBusExportedObject };
+    const DBusCallFlags: { NONE: number };
+    const DBusSignalFlags: { NONE: number };
+    const BusType: Record<'SESSION' | 'SYSTEM', number>;
+    const BusNameOwnerFlags: { NONE: number };
+    const BusNameWatcherFlags: { NONE: number };
+    function bus_own_name_on_connection(
+      connection: DBusConnection,
+      name: string,
+      flags: number,
+      acquired: null,
+      lost: null,
+    ): number;
+    function bus_unown_name(id: number): void;
+    function bus_watch_name_on_connection(
+      connection: DBusConnection,
+      name: string,
+      flags: number,
+      appeared: () => void,
+      vanished: null,
+    ): number;
+    function bus_unwatch_name(id: number): void;
+    class Credentials {
+      get_unix_pid(): number;
+    }
+    const AppInfo: {
+      launch_default_for_uri_async(
+        uri: string,
+        context: object,
+        cancellable: null,
+        done: (source: unknown, result: AsyncResult) => void,
+      ): void;
+      launch_default_for_uri_finish(result: AsyncResult): boolean;
+    };
     const MemoryInputStream: { new_from_bytes(bytes: GLib.Bytes): InputStream };
     interface File {
       read(cancellable: null): InputStream;

@@ -15,10 +15,17 @@ declare module 'cairo' {
 }
 
 declare module 'gi://GdkPixbuf?version=2.0' {
+  import type Gio from 'gi://Gio?version=2.0';
+
   namespace GdkPixbuf {
     interface Pixbuf {
       get_width(): number;
+      get_height(): number;
+      get_rowstride(): number;
+      get_pixels(): Uint8Array;
+      add_alpha(replace: boolean, red: number, green: number, blue: number): Pixbuf;
     }
+    const Pixbuf: { new_from_stream(stream: Gio.InputStream, cancellable: null): Pixbuf };
   }
   export default GdkPixbuf;
 }
@@ -34,6 +41,8 @@ declare module 'gi://Gdk?version=3.0' {
       width: number;
       height: number;
     }
+    const Rectangle: new (properties: Rectangle) => Rectangle;
+    const Gravity: Record<'NORTH_WEST' | 'SOUTH_EAST', number>;
     class RGBA {
       parse(color: string): boolean;
     }
@@ -41,6 +50,8 @@ declare module 'gi://Gdk?version=3.0' {
       get_geometry(): Rectangle;
       get_workarea(): Rectangle;
       get_scale_factor(): number;
+      get_model(): string | null;
+      is_primary(): boolean;
     }
     interface Device {
       get_position(): [screen: unknown, x: number, y: number];
@@ -48,7 +59,8 @@ declare module 'gi://Gdk?version=3.0' {
     interface Display {
       get_n_monitors(): number;
       get_monitor(index: number): Monitor;
-      get_primary_monitor(): Monitor | null;
+      get_default_screen(): Screen;
+      get_app_launch_context(): object;
       get_default_seat(): { get_pointer(): Device };
     }
     const Display: { get_default(): Display | null };
@@ -56,13 +68,21 @@ declare module 'gi://Gdk?version=3.0' {
     interface Screen {
       get_rgba_visual(): Visual | null;
       is_composited(): boolean;
+      connect(signal: string, listener: () => void): number;
     }
     interface Event {
       get_root_coords(): [known: boolean, x: number, y: number];
     }
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;
+    function set_allowed_backends(names: string): void;
+    const EventMask: { PROPERTY_CHANGE_MASK: number };
+    function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
     interface Window {
+      get_origin(): [known: number, x: number, y: number];
+      get_events(): number;
+      set_events(events: number): void;
+      set_user_data(widget: object): void;
       set_functions(functions: number): void;
       set_transient_for(parent: Window): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;
@@ -104,6 +124,7 @@ declare module 'gi://Gtk?version=3.0' {
       ): number;
       disconnect(id: number): void;
       show(): void;
+      show_all(): void;
       hide(): void;
       destroy(): void;
       get_visible(): boolean;
@@ -116,6 +137,9 @@ declare module 'gi://Gtk?version=3.0' {
     }
     interface SelectionData {
       get_uris(): string[] | null;
+    }
+    class Invisible extends Widget {
+      realize(): void;
     }
     const WindowType: { TOPLEVEL: number; POPUP: number };
     class Window extends Widget {
@@ -135,6 +159,59 @@ declare module 'gi://Gtk?version=3.0' {
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
       input_shape_combine_region(region: cairo.Region | null): void;
     }
+    class WindowGroup {
+      add_window(window: Window): void;
+    }
+    class Dialog extends Window {
+      add_button(label: string, answer: number): Widget;
+      set_default_response(answer: number): void;
+      set_modal(on: boolean): void;
+      set_transient_for(parent: Window | null): void;
+    }
+    class MessageDialog extends Dialog {}
+    const MessageType: Record<'OTHER' | 'INFO' | 'WARNING' | 'ERROR' | 'QUESTION', number>;
+    const ResponseType: Record<'ACCEPT' | 'CANCEL', number>;
+    const FileChooserAction: Record<'SAVE' | 'SELECT_FOLDER', number>;
+    class FileFilter {
+      set_name(name: string): void;
+      add_pattern(pattern: string): void;
+    }
+    class FileChooserDialog extends Dialog {
+      add_filter(filter: FileFilter): void;
+      get_filename(): string | null;
+      set_create_folders(on: boolean): void;
+      set_current_folder(path: string): boolean;
+      set_current_name(name: string): void;
+      set_do_overwrite_confirmation(on: boolean): void;
+      set_extra_widget(widget: Widget): void;
+    }
+    class Label extends Widget {
+      constructor(properties: { label: string; wrap: boolean });
+    }
+    class MenuItem extends Widget {
+      constructor(properties: { label: string; sensitive: boolean });
+    }
+    class SeparatorMenuItem extends Widget {}
+    class Menu extends Widget {
+      append(item: Widget): void;
+      attach_to_widget(widget: Widget, detached: null): void;
+      popup_at_rect(
+        window: Gdk.Window,
+        place: Gdk.Rectangle,
+        corner: number,
+        menuCorner: number,
+        event: Gdk.Event | null,
+      ): void;
+    }
+    interface Clipboard {
+      set_text(text: string, length: number): void;
+      set_can_store(targets: null): void;
+      store(): void;
+    }
+    const Clipboard: { get_default(display: Gdk.Display): Clipboard };
+    const STOCK_CANCEL: string;
+    const STOCK_OPEN: string;
+    const STOCK_SAVE: string;
     function init_check(args: null): [worked: boolean, ...unknown[]];
     function main(): void;
   }

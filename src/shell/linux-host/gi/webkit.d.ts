@@ -49,6 +49,14 @@ declare module 'gi://WebKit2?version=4.1' {
       ignore(): void;
       get_navigation_action(): { get_request(): { get_uri(): string } };
     }
+    interface ScriptDialog {
+      ref(): ScriptDialog;
+      close(): void;
+      get_dialog_type(): number;
+      get_message(): string;
+      confirm_set_confirmed(confirmed: boolean): void;
+    }
+    const ScriptDialogType: Record<'ALERT' | 'CONFIRM' | 'PROMPT' | 'BEFORE_UNLOAD_CONFIRM', number>;
     interface URISchemeRequest {
       get_uri(): string;
       get_path(): string;
@@ -72,6 +80,7 @@ declare module 'gi://WebKit2?version=4.1' {
     }
     const WebContext: { new_ephemeral(): WebContext };
     class WebView extends Gtk.Widget {
+      readonly is_web_process_responsive: boolean;
       constructor(properties: Record<string, unknown>);
       get_uri(): string | null;
       load_uri(uri: string): void;

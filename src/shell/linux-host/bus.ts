@@ -1,0 +1,64 @@
+import Gio from 'gi://Gio?version=2.0';
+import type GLib from 'gi://GLib?version=2.0';
+
+type BusName = 'session' | 'system';
+
+/** An object of another program, as D-Bus finds it. */
+export interface BusObject {
+  bus: BusName;
+  name: string;
+  path: string;
+  /** The interface. */
+  face: string;
+}
+
+const types: Record<BusName, number> = { session: Gio.BusType.SESSION, system: Gio.BusType.SYSTEM };
+const connections = new Map<BusName, Promise<Gio.DBusConnection>>();
+
+/** A bare machine may lack a bus, and all that is on it. */
+export function connect(bus: BusName): Promise<Gio.DBusConnection> {
+  const connection =
+    connections.get(bus) ??
+    new Promise<Gio.DBusConnection>((resolve, reject) => {
+      Gio.bus_get(types[bus], null, (_, result) => {
+        try {
+          resolve(Gio.bus_get_finish(result));
+        } catch (error) {
+          reject(error);
+        }
+      });
+    });
+  connections.set(bus, connection);
+  return connection;
+}
+
+/** The answer comes as a list, since a method may give back several values. */
+export async function callMethod<Answer extends unknown[]>(
+  { bus, name, path, face }: BusObject,
+  method: string,
+  args: GLib.Variant | null = null,
+): Promise<Answer> {
+  const connection = await connect(bus);
+  return new Promise((resolve, reject) => {
+    connection.call(name, path, face, method, args, null, Gio.DBusCallFlags.NONE, -1, null, (_, result) => {
+      try {
+        resolve(connection.call_finish(result).recursiveUnpack() as Answer);
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+}
+
+/** An empty name or path stands for any. Without the bus there is nothing to hear. */
+export function onSignal<Details extends unknown[]>(
+  { bus, name, path, face }: BusObject,
+  signal: string,
+  listener: (details: Details) => void,
+): void {
+  const subscribe = (connection: Gio.DBusConnection): void => {
+    const heard = (...[, , , , , details]: Gio.SignalDetails) => listener(details.recursiveUnpack() as Details);
+    connection.signal_subscribe(name || null, face, signal, path || null, null, Gio.DBusSignalFlags.NONE, heard);
+  };
+  connect(bus).then(subscribe, () => {});
+}

@@ -1,0 +1,73 @@
+import GLib from 'gi://GLib?version=2.0';
+import { type BusObject, callMethod, onSignal } from './bus.ts';
+import type { NotificationOptions } from './protocol.ts';
+
+const server: BusObject = {
+  bus: 'session',
+  name: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  face: 'org.freedesktop.Notifications',
+};
+
+export interface NotificationEvents {
+  clicked(notification: number): void;
+  closed(notification: number): void;
+  failed(notification: number, message: string): void;
+}
+
+/** Whether there is a notification server, or one that starts when it is needed. */
+export async function supportsNotifications(): Promise<boolean> {
+  const face = 'org.freedesktop.DBus';
+  const bus: BusObject = { bus: 'session', name: face, path: '/org/freedesktop/DBus', face };
+  const lists = ['ListNames', 'ListActivatableNames'].map((method) => callMethod<[string[]]>(bus, method));
+  return (await Promise.all(lists)).some(([names]) => names.includes(server.name));
+}
+
+/** Notifications, known to main by its own numbers and to the server by others. */
+export class Notifications {
+  readonly #events: NotificationEvents;
+  readonly #open = new Map<number, number>();
+  readonly #latest = new Map<string, number>();
+  #features: Promise<[string[]]> | undefined;
+
+  constructor(events: NotificationEvents) {
+    this.#events = events;
+  }
+
+  async show(notification: number, { id, title, body }: NotificationOptions): Promise<void> {
+    try {
+      const [features] = await this.#learnFeatures();
+      const text = features.includes('body-markup') ? GLib.markup_escape_text(body, -1) : body;
+      const actions = features.includes('actions') ? ['default', ''] : [];
+      const replaced = (id !== undefined && this.#latest.get(id)) || 0;
+      const details = ['Vantrel Pal', replaced, '', title, text, actions, {}, -1];
+      const [shown] = await callMethod<[number]>(server, 'Notify', new GLib.Variant('(susssasa{sv}i)', details));
+      this.#open.set(shown, notification);
+      if (id !== undefined) this.#latest.set(id, shown);
+    } catch (error) {
+      this.#events.failed(notification, error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  close(notification: number): void {
+    for (const [shown, its] of this.#open) {
+      if (its === notification) void callMethod(server, 'CloseNotification', new GLib.Variant('(u)', [shown]));
+    }
+  }
+
+  #learnFeatures(): Promise<[string[]]> {
+    if (!this.#features) {
+      this.#features = callMethod(server, 'GetCapabilities');
+      onSignal(server, 'ActionInvoked', ([shown]: [number]) => {
+        const notification = this.#open.get(shown);
+        if (notification !== undefined) this.#events.clicked(notification);
+      });
+      onSignal(server, 'NotificationClosed', ([shown]: [number]) => {
+        const notification = this.#open.get(shown);
+        this.#open.delete(shown);
+        if (notification !== undefined) this.#events.closed(notification);
+      });
+    }
+    return this.#features;
+  }
+}

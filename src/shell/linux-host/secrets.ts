@@ -1,0 +1,59 @@
+import type Gio from 'gi://Gio?version=2.0';
+import Secret from 'gi://Secret?version=1';
+
+const schema = new Secret.Schema('pal.vantrel.key', Secret.SchemaFlags.NONE, {
+  application: Secret.SchemaAttributeType.STRING,
+});
+const attributes = { application: 'vantrel-pal' };
+
+const settled = <Answer>(
+  start: (done: (source: unknown, result: Gio.AsyncResult) => void) => void,
+  finish: (result: Gio.AsyncResult) => Answer,
+): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    start((_, result) => {
+      try {
+        resolve(finish(result));
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+
+/**
+ * The key that the system's Secret Service keeps for this application. When it
+ * keeps none, `fresh` becomes the key. Null while the service is locked, unless
+ * the user may be asked to open it.
+ */
+export async function readKey(fresh: string, mayAskUser: boolean): Promise<string | null> {
+  const service = await settled(
+    (done) => Secret.Service.get(Secret.ServiceFlags.LOAD_COLLECTIONS, null, done),
+    (result) => Secret.Service.get_finish(result),
+  );
+  const collection = await settled(
+    (done) => Secret.Collection.for_alias(service, 'default', Secret.CollectionFlags.NONE, null, done),
+    (result) => Secret.Collection.for_alias_finish(result),
+  );
+  // A locked service may hide what it keeps: a second key would make all that the first has sealed unreadable.
+  if ((!collection || collection.get_locked()) && !mayAskUser) return null;
+  if (collection?.get_locked()) {
+    await settled(
+      (done) => service.unlock([collection], null, done),
+      (result) => service.unlock_finish(result),
+    );
+    if (collection.get_locked()) return null;
+  }
+  const kept = await lookUp();
+  if (kept !== null) return kept;
+  await settled(
+    (done) => Secret.password_store(schema, attributes, Secret.COLLECTION_DEFAULT, 'Vantrel Pal', fresh, null, done),
+    (result) => Secret.password_store_finish(result),
+  );
+  return lookUp();
+}
+
+const lookUp = (): Promise<string | null> =>
+  settled(
+    (done) => Secret.password_lookup(schema, attributes, null, done),
+    (result) => Secret.password_lookup_finish(result),
+  );

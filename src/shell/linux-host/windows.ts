@@ -1,0 +1,67 @@
+import type Gtk from 'gi://Gtk?version=3.0';
+import type { WindowOptions } from '../desktop.ts';
+import type { HostCalls, MainCalls, WindowState } from './protocol.ts';
+import type { Web } from './web.ts';
+import { HostWindow } from './window.ts';
+import type { Wire } from './wire.ts';
+
+/** The windows by the numbers that main gave them. */
+export class HostWindows {
+  readonly #web: Web;
+  readonly #main: Wire<MainCalls, HostCalls>;
+  readonly #windows = new Map<number, HostWindow>();
+
+  constructor(web: Web, main: Wire<MainCalls, HostCalls>) {
+    this.#web = web;
+    this.#main = main;
+  }
+
+  get(id: number): HostWindow | undefined {
+    return this.#windows.get(id);
+  }
+
+  widget(id: number | null): Gtk.Window | null {
+    return (id !== null && this.#windows.get(id)?.widget) || null;
+  }
+
+  create(id: number, options: WindowOptions, state: WindowState): void {
+    const main = this.#main;
+    const page = this.#web.createPage(options.bridge, {
+      said: (message) => main.tell('pageSaid', id, message),
+      drawn: (size) => this.get(id)?.drawn(size),
+      loaded: (url, error) => {
+        main.tell('pageLoaded', id, url, error);
+        main.tell('windowReady', id);
+      },
+      gone: (reason) => main.tell('pageGone', id, reason),
+      responds: (yes) => yes || main.tell('pageHangs', id),
+      mayNavigate: (url) => main.ask('mayNavigate', id, url),
+      asks: async (message, buttons) => (await main.ask('pageAsks', id, message, buttons)) === buttons.length - 1,
+    });
+    const window = new HostWindow(options, state, page, {
+      moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
+      mapped: () => this.#orderLevels(),
+      focused: (focused) => main.tell('windowFocused', id, focused),
+      closed: () => {
+        this.#windows.delete(id);
+        main.tell('windowClosed', id);
+      },
+    });
+    this.#windows.set(id, window);
+  }
+
+  destroy(id: number): void {
+    this.#windows.get(id)?.destroy();
+    this.#windows.delete(id);
+  }
+
+  /**
+   * A window manager has one always-on-top level. It keeps a window above the one
+   * that it belongs to, once it knows both: so the upper level belongs to the lower.
+   */
+  #orderLevels(): void {
+    const all = [...this.#windows.values()];
+    const lower = all.find(({ level }) => level === 'floating');
+    for (const window of all) if (lower && window.level === 'screen-saver') window.stayAbove(lower);
+  }
+}

@@ -1,0 +1,29 @@
+import type { GlobalShortcut } from '../desktop.ts';
+import type { HostProcess } from './hostProcess.ts';
+
+export class LinuxGlobalShortcut implements GlobalShortcut {
+  readonly #host: HostProcess;
+  readonly #bound = new Map<string, () => void>();
+
+  constructor(host: HostProcess) {
+    this.#host = host;
+  }
+
+  async register(accelerator: string, pressed: () => void): Promise<boolean> {
+    const free = await this.#host.ask('bindShortcut', accelerator);
+    if (free) this.#bound.set(accelerator, pressed);
+    return free;
+  }
+
+  unregister(accelerator: string): void {
+    if (this.#bound.delete(accelerator)) this.#host.tell('unbindShortcut', accelerator);
+  }
+
+  restore(): void {
+    for (const accelerator of this.#bound.keys()) this.#host.tell('bindShortcut', accelerator);
+  }
+
+  pressed(accelerator: string): void {
+    this.#bound.get(accelerator)?.();
+  }
+}

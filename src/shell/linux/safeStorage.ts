@@ -1,0 +1,84 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { SafeStorage } from '../desktop.ts';
+
+const version = 1;
+const nonceLength = 12;
+const tagLength = 16;
+
+/** Answers the key that the system keeps, or null. Only the second kind may ask the user to open the store. */
+export type ReadKey = (fresh: string, mayAskUser: boolean) => Promise<string | null>;
+
+/** Seals texts with the one key that the system's secret store keeps for this application. */
+export class LinuxSafeStorage implements SafeStorage {
+  readonly #readKey: ReadKey;
+  #key: Buffer | undefined;
+  #reading: Promise<Buffer | undefined> | undefined;
+
+  constructor(readKey: ReadKey) {
+    this.#readKey = readKey;
+  }
+
+  /** Fetches the key without troubling the user, so that the answers that come at once are right. */
+  async prepare(): Promise<void> {
+    await this.#fetch(false);
+  }
+
+  isEncryptionAvailable(): boolean {
+    // Asks the user to open a locked store: the next call may find it open.
+    if (!this.#key) void this.#fetch(true);
+    return this.#key !== undefined;
+  }
+
+  encryptString(text: string): Uint8Array {
+    const nonce = randomBytes(nonceLength);
+    const cipher = createCipheriv('aes-256-gcm', this.#knownKey(), nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([Buffer.of(version), nonce, cipher.getAuthTag(), sealed]);
+  }
+
+  decryptString(sealed: Uint8Array): string {
+    const bytes = Buffer.from(sealed);
+    if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) throw new Error('This is no sealed text');
+    const text = 1 + nonceLength + tagLength;
+    const decipher = createDecipheriv('aes-256-gcm', this.#knownKey(), bytes.subarray(1, 1 + nonceLength), {
+      authTagLength: tagLength,
+    });
+    decipher.setAuthTag(bytes.subarray(1 + nonceLength, text));
+    return Buffer.concat([decipher.update(bytes.subarray(text)), decipher.final()]).toString('utf8');
+  }
+
+  async isAsyncEncryptionAvailable(): Promise<boolean> {
+    return (await this.#fetch(true)) !== undefined;
+  }
+
+  async encryptStringAsync(text: string): Promise<Uint8Array> {
+    await this.#fetch(true);
+    return this.encryptString(text);
+  }
+
+  async decryptStringAsync(sealed: Uint8Array): Promise<{ result: string; shouldReEncrypt: boolean }> {
+    await this.#fetch(true);
+    return { result: this.decryptString(sealed), shouldReEncrypt: false };
+  }
+
+  #knownKey(): Buffer {
+    if (!this.#key) throw new Error("The system's secret store is not available");
+    return this.#key;
+  }
+
+  async #fetch(mayAskUser: boolean): Promise<Buffer | undefined> {
+    if (this.#key) return this.#key;
+    // One question at a time: two might each leave a key behind.
+    await this.#reading;
+    this.#reading ??= this.#read(mayAskUser).finally(() => (this.#reading = undefined));
+    return this.#reading;
+  }
+
+  async #read(mayAskUser: boolean): Promise<Buffer | undefined> {
+    if (this.#key) return this.#key;
+    const text = await this.#readKey(randomBytes(32).toString('base64'), mayAskUser).catch(() => null);
+    const key = Buffer.from(text ?? '', 'base64');
+    if (key.length === 32) this.#key = key;
+    return this.#key;
+  }
+}
