@@ -7,8 +7,13 @@ import { type Environment, prepareRun } from './run.ts';
 import { StartSequence } from './startSequence.ts';
 import { startSteps } from './steps.ts';
 
+/** What a program can do about its own failures. */
+export interface ProcessEvents {
+  on(event: 'uncaughtException' | 'unhandledRejection', listener: (error: unknown) => void): unknown;
+}
+
 /** From the first line of the program to the last: one instance, one start, one end. */
-export async function launch(desktop: Desktop, environment: Environment): Promise<void> {
+export async function launch(desktop: Desktop, environment: Environment, process?: ProcessEvents): Promise<void> {
   const { app, protocol } = desktop;
   const log = new DiagnosticLog({ clock: systemClock });
   protocol.registerSchemesAsPrivileged([
@@ -17,11 +22,11 @@ export async function launch(desktop: Desktop, environment: Environment): Promis
       privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true },
     },
   ]);
-  process.on('uncaughtException', (error) => {
+  process?.on('uncaughtException', (error) => {
     console.error('[main] 未捕获异常（已拦截，避免整个应用崩溃）：', error);
     log.logError('main.uncaughtException', error);
   });
-  process.on('unhandledRejection', (error) => {
+  process?.on('unhandledRejection', (error) => {
     console.error('[main] 未处理的 Promise 拒绝：', error);
     log.logError('main.unhandledRejection', error);
   });
@@ -43,14 +48,12 @@ export async function launch(desktop: Desktop, environment: Environment): Promis
 
 /** Holds the first quit back until everything has stopped, then lets it through. */
 function quitInOrder({ app }: Pick<Desktop, 'app'>, stop: () => Promise<void>): void {
-  let state: 'running' | 'stopping' | 'stopped' = 'running';
+  let stopped = false;
   app.on('before-quit', (event) => {
-    if (state === 'stopped') return;
+    if (stopped) return;
     event.preventDefault();
-    if (state === 'stopping') return;
-    state = 'stopping';
     void stop().then(() => {
-      state = 'stopped';
+      stopped = true;
       app.quit();
     });
   });

@@ -24,7 +24,7 @@ const startDesktopArchive: StartStep<Application> = ({ desktopArchive }) => desk
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
   pet.createPetWindow();
   const ends = [
-    desktop.app.on('second-instance', () => pet.createPetWindow().focus()),
+    desktop.app.on('second-instance', () => pet.createPetWindow()),
     desktop.app.on('activate', () => {
       if (windows.count() === 0) pet.createPetWindow();
     }),

@@ -27,8 +27,6 @@ export class RestScreenWindows {
   readonly #windows: PageWindows;
   readonly #clock: Clock;
   #entries = new Map<number, RestScreenWindowEntry>();
-  #onLost: (() => void) | undefined;
-  readonly #inTeardown = new WeakSet<DesktopWindow>();
 
   constructor(given: { screen: Pick<Desktop['screen'], 'getAllDisplays'>; windows: PageWindows; clock: Clock }) {
     this.#screen = given.screen;
@@ -41,7 +39,6 @@ export class RestScreenWindows {
     const displays = this.#screen.getAllDisplays();
     const host = displays.find(({ id }) => id === request.hostDisplayId) ?? displays[0];
     if (!host) throw new Error('没有可用于陪伴休息屏的显示器');
-    this.#onLost = request.onLost;
     const startedAt = this.#clock.now();
     try {
       await Promise.all(displays.map((display) => this.#open(display, display === host, startedAt, request)));
@@ -73,10 +70,8 @@ export class RestScreenWindows {
   async destroyRestScreenWindows(): Promise<void> {
     const windows = [...this.#entries.values()].map(({ window }) => window).filter((window) => !window.isDestroyed());
     this.#entries = new Map();
-    this.#onLost = undefined;
     const leaving = windows.filter((window) => window.isSimpleFullScreen());
     for (const window of windows) {
-      this.#inTeardown.add(window);
       if (leaving.includes(window)) window.setSimpleFullScreen(false);
       window.destroy();
     }
@@ -101,19 +96,20 @@ export class RestScreenWindows {
       autoHideMenuBar: true,
       hiddenInMissionControl: true,
     });
-    const entry: RestScreenWindowEntry = { window, host, bounds };
-    this.#entries.set(id, entry);
+    this.#entries.set(id, { window, host, bounds });
     window.setAlwaysOnTop(true, 'screen-saver');
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
     window.setBounds(bounds);
 
+    // Windows that were taken away belong to an earlier set.
+    const entries = this.#entries;
     const lost = () => {
-      if (!this.#inTeardown.has(window)) this.#onLost?.();
+      if (this.#entries === entries) request.onLost();
     };
     window.on('unresponsive', lost);
     window.page.on('render-process-gone', lost);
     window.on('closed', () => {
-      if (this.#entries.get(id) === entry) this.#entries.delete(id);
+      entries.delete(id);
       lost();
     });
     this.#windows.forwardRendererConsole(window, `[rest-screen:${id}]`);

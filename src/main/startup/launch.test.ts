@@ -1,0 +1,101 @@
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appTexts } from '../../shared/i18n/app.ts';
+import { MemoryDesktop } from '../../shell/memory/index.ts';
+import { launch } from './launch.ts';
+
+const texts = appTexts.en;
+const appPath = join(import.meta.dirname, '../../..');
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'launch-'));
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+const turn = () => new Promise((done) => setTimeout(done));
+
+function start(circumstances: ConstructorParameters<typeof MemoryDesktop>[0] = {}) {
+  const desktop = new MemoryDesktop({ home, appPath, ...circumstances });
+  const process = new EventEmitter();
+  return { desktop, process, started: launch(desktop, {}, process) };
+}
+
+const loggedEvents = () => {
+  const folder = join(home, '.config/vantrel-pal/logs');
+  const lines = readdirSync(folder).flatMap((name) => readFileSync(join(folder, name), 'utf8').trim().split('\n'));
+  return lines.map((line) => JSON.parse(line));
+};
+
+test('the pet comes with its tray, answers, comes forward at a second launch and leaves in order', async () => {
+  const { desktop, started } = start();
+  await started;
+  const pet = desktop.windows.find('pet');
+  expect(pet.isVisible()).toBe(true);
+  expect(await pet.page.invoke('config:get')).toMatchObject({ petTossEnabled: true, effectiveLanguage: 'en' });
+  expect(await pet.page.invoke('conversation:isAvailable')).toBe(true);
+  await expect(pet.page.invoke('agentRuntime:getOverview')).rejects.toThrow('此功能未运行');
+
+  const [tray] = desktop.tray.icons;
+  expect(tray?.chooseMenu(texts.trayVersion('0.5.0'))).toBe(false);
+  expect(tray?.chooseMenu(texts.trayToggle)).toBe(true);
+  expect(pet.isVisible()).toBe(false);
+  desktop.app.emit('second-instance');
+  expect(pet.isFocused()).toBe(true);
+  pet.close();
+  await turn();
+  desktop.app.emit('second-instance');
+  await turn();
+  expect(desktop.windows.find('pet').isVisible()).toBe(true);
+
+  tray?.chooseMenu(texts.trayQuit);
+  desktop.app.quit();
+  expect(desktop.app.ended).toBeUndefined();
+  await vi.waitFor(() => expect(desktop.app.ended).toBe(0));
+  expect(desktop.tray.icons).toEqual([]);
+});
+
+test('the right click menu follows the conversation and the language', async () => {
+  const { desktop, started } = start({ languages: ['zh-Hans-CN'] });
+  await started;
+  const pet = desktop.windows.find('pet');
+  pet.page.tell('pet:contextMenu');
+  expect(pet.chooseMenu(appTexts.zh.petMenuSettings)).toBe(true);
+  const settings = desktop.windows.find('settings');
+  expect(settings.getTitle()).toBe('梵特尔 · 设置');
+  await settings.page.invoke('language:set', 'en');
+  expect([settings.getTitle(), desktop.tray.icons[0]?.toolTip]).toEqual([texts.settingsWindowTitle, 'Vantrel Pal']);
+  pet.page.tell('pet:contextMenu');
+  expect(pet.chooseMenu(texts.petMenuConversation)).toBe(true);
+  expect(desktop.windows.find('chat').getTitle()).toBe(texts.conversationWindowTitle);
+});
+
+test('what fails at the start costs neither the pet nor what comes after it', async () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { desktop, process, started } = start({ appPath: home });
+  await started;
+  expect(desktop.tray.icons).toEqual([]);
+  expect(desktop.windows.find('pet').isVisible()).toBe(true);
+  expect(await desktop.windows.find('pet').page.invoke('conversation:isAvailable')).toBe(true);
+  process.emit('uncaughtException', new Error('unforeseen'));
+  expect(loggedEvents()).toMatchObject([
+    { event: 'app.start' },
+    { event: 'main.unhandledRejection', details: { step: 'showTray' } },
+    { event: 'main.uncaughtException', details: { error: { message: 'unforeseen' } } },
+  ]);
+  complaints.mockRestore();
+});
+
+test('a second instance and a quit during the start leave nothing behind', async () => {
+  const second = start({ lockTaken: true });
+  await second.started;
+  expect([second.desktop.app.ended, second.desktop.windows.open]).toEqual([0, []]);
+  const hasty = start();
+  hasty.desktop.app.quit();
+  await hasty.started;
+  expect(hasty.desktop.windows.open).toEqual([]);
+  await vi.waitFor(() => expect(hasty.desktop.app.ended).toBe(0));
+});
