@@ -4,8 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 /** What the fake provider answers to one chat request. */
 export interface FakeReply {
-  /** Pieces of the reply, an event each, in the format in which the request came. */
-  text?: readonly string[];
+  /** Pieces of the reply, an event each, in the format in which the request came; taken when their turn comes. */
+  text?: Iterable<string>;
   /** The body as it goes over the wire, in place of `text`. */
   body?: string;
   status?: number;
@@ -79,14 +79,14 @@ async function answer(request: ReceivedChatRequest, reply: FakeReply, response: 
   else if (reply.end !== 'stall') response.end();
 }
 
-function eventsFor(request: ReceivedChatRequest, text: readonly string[]): string[] {
+function* eventsFor(request: ReceivedChatRequest, text: Iterable<string>): Generator<string> {
   const event = (payload: object) => `data: ${JSON.stringify(payload)}\n\n`;
-  if (request.path.endsWith('/v1/messages')) {
-    return [
-      event({ type: 'message_start' }),
-      ...text.map((piece) => event({ type: 'content_block_delta', delta: { type: 'text_delta', text: piece } })),
-      event({ type: 'message_stop' }),
-    ];
+  const isAnthropic = request.path.endsWith('/v1/messages');
+  if (isAnthropic) yield event({ type: 'message_start' });
+  for (const piece of text) {
+    yield isAnthropic
+      ? event({ type: 'content_block_delta', delta: { type: 'text_delta', text: piece } })
+      : event({ choices: [{ delta: { content: piece } }] });
   }
-  return [...text.map((piece) => event({ choices: [{ delta: { content: piece } }] })), 'data: [DONE]\n\n'];
+  yield isAnthropic ? event({ type: 'message_stop' }) : 'data: [DONE]\n\n';
 }
