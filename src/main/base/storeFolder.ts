@@ -2,8 +2,6 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
-export const keyringName = 'keyring.json';
-
 const isKeyring = (name: string) => name.startsWith('keyring.');
 
 /** The files of one sealed store: a database, the keyring that opens it, and what their writing leaves behind. */
@@ -17,7 +15,7 @@ export class StoreFolder {
   constructor(path: string, database: string, disk: Disk = systemDisk) {
     this.path = path;
     this.databasePath = join(path, database);
-    this.keyringPath = join(path, keyringName);
+    this.keyringPath = join(path, 'keyring.json');
     this.#database = database;
     this.#disk = disk;
   }
@@ -44,9 +42,9 @@ export class StoreFolder {
    * goes wrong when all is deleted.
    */
   deleteAll(onLateFailure: (error: unknown) => void): void {
-    const [keyrings, rest] = [this.files().filter(isKeyring), this.files().filter((name) => !isKeyring(name))];
-    if (keyrings.length + rest.length === 0) return;
-    for (const name of [...rest, ...keyrings]) this.#disk.remove(join(this.path, name));
+    const names = this.files().sort((a, b) => Number(isKeyring(a)) - Number(isKeyring(b)));
+    if (names.length === 0) return;
+    for (const name of names) this.#disk.remove(join(this.path, name));
     try {
       this.#disk.flushFolder(this.path);
     } catch (error) {

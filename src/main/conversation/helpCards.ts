@@ -24,7 +24,7 @@ const helpCardFrame = {
   },
 };
 
-export const helpCardTexts: Readonly<Record<HelpTopicId, Record<Language, HelpCard>>> = {
+const helpCardTexts: Readonly<Record<HelpTopicId, Record<Language, HelpCard>>> = {
   'getting-started': {
     zh: {
       title: '开始使用 Vantrel Pal',

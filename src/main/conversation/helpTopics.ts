@@ -1,18 +1,16 @@
 /** Which help card answers a question. */
 
-export const helpTopicIds = [
-  'getting-started',
-  'pet-interaction',
-  'model-setup',
-  'api-key-security',
-  'conversation-history',
-  'pet-customization',
-  'personal-reminders',
-  'daily-routines',
-  'updates-diagnostics',
-  'customer-support',
-] as const;
-export type HelpTopicId = (typeof helpTopicIds)[number];
+export type HelpTopicId =
+  | 'getting-started'
+  | 'pet-interaction'
+  | 'model-setup'
+  | 'api-key-security'
+  | 'conversation-history'
+  | 'pet-customization'
+  | 'personal-reminders'
+  | 'daily-routines'
+  | 'updates-diagnostics'
+  | 'customer-support';
 
 /*
  * Phrases are alternatives with gaps: "a|b ~8 c" is a or b, then c with at most 8 characters between them; "a ~ c" lets
