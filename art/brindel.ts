@@ -21,11 +21,13 @@ const gloss = shape('216 384 246 312 296 258 346 232 370 242 364 268 318 300 280
 
 /** From the side, facing right: the face looks out of the berry. */
 const sideHead = shape(
-  '430 520 560 462 690 452 806 484 892 566 930 676 908 782 826 832 690 837 480 837 380 760 370 620',
+  '430 520 560 462 690 452 806 484 892 566 930 676 908 782 826 830 690 834 480 834 380 760 370 620',
 );
 const sideShell = shape(`
-  400 190  534 206  640 270  700 372  690 474! 612 514  552 590  520 690  500 800  440 838  310 824  196 768  124 664  106 530  134 396  202 282  294 212`);
+  400 190  534 206  640 270  700 372  690 474! 612 514  552 590  524 690  512 790  462 828  370 832  250 814  168 752  116 656  106 530  134 396  202 282  294 212`);
 const sideGloss = shape('196 420 226 344 280 286 334 256 358 266 352 292 304 326 262 374 236 430 212 440');
+
+const sideGlossMirrored = moved(sideGloss, (x, y) => [810 - x, y]);
 
 interface Bud {
   root: Point;
@@ -47,7 +49,7 @@ function bud(root: Point, angle: number, length: number, width: number): Bud {
 }
 const buds = [bud([808, 664], 82, 136, 146), bud([740, 780], 100, 104, 100)];
 /** Facing right they look out behind the berry, facing left they lie on it. */
-const farBuds = [bud([150, 672], -82, 104, 140), bud([196, 774], -98, 86, 100)];
+const farBuds = [bud([184, 672], -82, 104, 140), bud([222, 772], -98, 86, 100)];
 const nearBuds = [bud([330, 650], -98, 130, 140), bud([420, 752], -112, 100, 98)];
 
 /** The five-pointed crown that every berry keeps from its flower; `flat` is its height as a share of its width. */
@@ -115,7 +117,7 @@ function drawHead(pen: Pen): string {
 
 export const brindel: Character = {
   id: 'brindel',
-  rim: '#f0e8f6',
+  rim: '#e4dbf0',
   accent: pink[0],
   outline: [head, shell, ...buds.map(({ outline }) => outline)],
   loose: { top: [500, 300], side: buds[0]!.root, quick: 20, calm: 0.3 },
@@ -129,7 +131,7 @@ export const brindel: Character = {
           { at: face.eyes.right, side: 1 },
         ],
         mouth: { at: face.mouth },
-        cheeks: [{ at: face.cheeks.left }, { at: face.cheeks.right }],
+        cheeks: [face.cheeks.left, face.cheeks.right],
       },
       draw: (pen) =>
         drawBuds(pen) +
@@ -142,13 +144,17 @@ export const brindel: Character = {
       face: {
         eyes: [{ at: [756, 636], narrow: 0.88, side: -1 }],
         mouth: { at: [862, 692], atEdge: true },
-        cheeks: [{ at: [690, 736] }],
+        cheeks: [[690, 736]],
       },
       draw(pen) {
         const figure =
           pen.part(sideHead, skin, { depth: [26, 30], inside: pen.cheeks() }) +
           pen.features() +
-          drawShell(pen, { outline: sideShell, mark: [330, 440, 104, 0.9], light: sideGloss });
+          drawShell(pen, {
+            outline: sideShell,
+            mark: [330, 440, 104, 0.9],
+            light: pen.mirrored ? sideGlossMirrored : sideGloss,
+          });
         return pen.mirrored ? figure + drawBuds(pen, nearBuds) : drawBuds(pen, farBuds) + figure;
       },
     },

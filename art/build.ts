@@ -7,16 +7,19 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { appIcon, trayIcon } from './icons.ts';
-import { gif, png, webp } from './parts/film.ts';
+import { gif, png, reachesEdge, webp } from './parts/film.ts';
 import { drawings } from './parts/timeline.ts';
 import { type Picture, pictures } from './pictures.ts';
 import { draw } from './rig.ts';
 import { contactSheet, scene } from './sheets.ts';
 
-export function render(path: string, { id, size, ...shown }: Picture): Promise<Buffer> {
-  if ('pose' in shown) return png(draw(id, shown.pose), size);
-  const film = path.endsWith('.gif') ? gif : webp;
-  return film(drawings(id, shown.clip), { size, loop: shown.clip.loop ? 0 : 1 });
+export async function render(path: string, { id, size, ...shown }: Picture): Promise<Buffer> {
+  const drawn = 'pose' in shown ? [{ svg: draw(id, shown.pose), ms: 0 }] : drawings(id, shown.clip);
+  for (const [i, { svg }] of drawn.entries()) {
+    if (await reachesEdge(svg)) throw new Error(`${path} is cut off in drawing ${i}`);
+  }
+  if ('pose' in shown) return png(drawn[0]!.svg, size);
+  return (path.endsWith('.gif') ? gif : webp)(drawn, { size, loop: shown.clip.loop ? 0 : 1 });
 }
 
 /** Every file that the tool writes, by its path in the project. */

@@ -3,18 +3,13 @@ import type { CharacterId } from '../src/shared/values.ts';
 import type { Shape } from './parts/shapes.ts';
 import type { Pen } from './pen.ts';
 
-/** An eye, mouth or cheek of a view; what is turned away is narrower than 1. */
-export interface Place {
-  at: Point;
-  narrow?: number;
-}
-
+/** Where the parts of a face are in a view. */
 export interface FacePlaces {
-  /** The viewer's left one has side -1. */
-  eyes: readonly (Place & { side: -1 | 1 })[];
+  /** The viewer's left one has side -1; what is turned away is narrower than 1. */
+  eyes: readonly { at: Point; side: -1 | 1; narrow?: number }[];
   /** From the side it lies at the front edge of the body and is cut off there. */
-  mouth: Place & { atEdge?: boolean };
-  cheeks: readonly Place[];
+  mouth: { at: Point; atEdge?: boolean };
+  cheeks: readonly Point[];
 }
 
 export interface ViewOfCharacter {

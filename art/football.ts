@@ -6,10 +6,15 @@ import type { Pose } from './pose.ts';
 /** The two on the pitch. Without a leg the hem has to kick: it swings out below, and the body leans back above. */
 
 /** The whole figure is smaller here, and its foot stands at 512, 850. */
-const pitch = (scale: number): Box => [512 - 512 / scale, 845 - 850 / scale, 1024 / scale, 1024 / scale];
-const mossbellRight: Pose = { view: 'side', frame: pitch(0.74) };
+const pitch = (scale: number, ground: number): Box => [
+  512 - 512 / scale,
+  ground - 850 / scale,
+  1024 / scale,
+  1024 / scale,
+];
+const mossbellRight: Pose = { view: 'side', frame: pitch(0.74, 845) };
 const mossbellLeft: Pose = { ...mossbellRight, facing: 'left' };
-const brindelRight: Pose = { view: 'side', frame: pitch(0.76) };
+const brindelRight: Pose = { view: 'side', frame: pitch(0.71, 853) };
 const brindelLeft: Pose = { ...brindelRight, facing: 'left' };
 
 export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: Pose }> = {
@@ -46,6 +51,7 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     kickRightContact: {
       ...mossbellRight,
       kick: 1,
+      knock: 1,
       lean: -22,
       squash: -0.02,
       marker: 40,
@@ -63,8 +69,8 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     },
     dodgeLeftAnticipate: {
       ...mossbellLeft,
-      lean: 16,
-      squash: 0.08,
+      lean: 14,
+      squash: 0.04,
       marker: -16,
       tuft: 20,
       face: { look: [-1, 0], gaze: [-12, 8], mouth: 'oh', eyeSize: 1.12 },
@@ -84,7 +90,7 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     dodgeLeftSettle: {
       ...mossbellLeft,
       lean: 10,
-      squash: 0.06,
+      squash: 0.03,
       marker: 10,
       tuft: -30,
       face: { look: [1, 0], gaze: [10, 0] },
@@ -119,7 +125,8 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     },
     kickLeftContact: {
       ...brindelLeft,
-      kick: -1,
+      kick: -0.8,
+      knock: 1,
       lean: 16,
       squash: 0.04,
       shell: [-20, -14, -8],
@@ -136,8 +143,8 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     },
     dodgeLeftAnticipate: {
       ...brindelLeft,
-      lean: 12,
-      squash: 0.06,
+      lean: 10,
+      squash: 0.02,
       shell: [8, 8, 3],
       face: { lid: 0, look: [-1, 0], gaze: [-10, 4], mouth: 'oh' },
     },
@@ -155,14 +162,14 @@ export const football: Record<CharacterId, { [Frame in keyof FootballFrames]?: P
     dodgeLeftSettle: {
       ...brindelLeft,
       lean: 8,
-      squash: 0.05,
+      squash: 0.02,
       shell: [-16, 10, -6],
       face: { lid: 0.1, look: [1, 0] },
     },
     dodgeRightSettle: {
       ...brindelRight,
       lean: -8,
-      squash: 0.05,
+      squash: 0.02,
       shell: [16, 10, 6],
       face: { lids: [0.7, 0.1], look: [-1, 0] },
     },

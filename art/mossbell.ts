@@ -7,6 +7,7 @@ import type { Pen, Tones } from './pen.ts';
 const face = characterFaces.mossbell;
 const { ink, skin } = face.colours;
 const shade = '#58c39a';
+const shine = '#dcfbcf';
 const fur: Tones = [skin, shade];
 const coral: Tones = ['#ff8468', '#e2554f'];
 
@@ -22,6 +23,7 @@ const combed = shape(`
   768 320  840 404  884 504  930 616! 904 614  896 598! 900 664  916 736! 882 736  856 718!
   846 756  820 796! 784 772  760 734! 726 778  672 812! 640 786  616 750! 550 776  470 784  380 764  290 716  180 660  100 640!`);
 const lit = [...shape('100 100! 690 100! 706 216 668 236 664 262 720 270'), ...combed];
+const gloss = shape('302 478 314 424 354 366 414 326 438 330 436 348 388 382 348 430 334 480 318 496');
 /** In a mirrored view the light still comes from the left, but the tuft bends the other way. */
 const litMirrored = moved([...shape('100 100! 720 100!'), ...combed], (x, y) => [2 * middle - 44 - x, y]);
 /** From behind, the fur falls away from the tuft on both sides. */
@@ -34,13 +36,16 @@ const partings = [
 /** From the side: the tuft and the locks trail behind, the face is round in front. */
 const sideMiddle = 520;
 const sideBody = shape(`
-  676 300  624 258  578 208  500 184  400 204! 444 226  456 264! 394 246  322 290! 356 294  374 312!
-  306 362  252 436  222 530  168 646! 200 648  226 630! 214 692  184 754! 218 750  246 728! 248 772  236 822! 268 818  296 798!
-  360 829  450 836  600 836  690 829
-  772 800! 800 818  834 820! 824 778  824 742! 848 746  874 736! 864 680  872 604  852 510  810 420  750 350`);
+  690 300  640 254  590 208  510 184  408 202! 452 226  462 264! 398 244  322 286! 358 292  376 312!
+  306 362  250 436  216 530  150 640! 186 646  214 630! 200 692  166 752! 204 750  234 730! 238 774  224 822! 258 818  288 798!
+  360 829  450 836  600 836  700 829
+  784 802! 812 820  846 820! 838 780  842 744! 864 746  888 734! 882 690  892 610  876 516  832 422  764 350`);
 const sideLit = shape(`
-  60 100! 640 100! 700 260  770 350  826 440  852 540  852 620! 836 660  832 716! 800 726  786 760! 752 748  730 728!
-  700 772  650 808! 618 786  594 750! 530 776  450 784  372 766  300 722  200 660  100 640!`);
+  60 100! 660 100! 716 264  784 350  846 440  870 540  868 624! 850 664  848 718! 814 728  800 764! 762 752  742 730!
+  712 774  660 810! 626 786  604 750! 540 776  460 784  382 766  310 722  200 660  60 640!`);
+const sideLitMirrored = moved(sideLit, (x, y) => [2 * sideMiddle - x, y]);
+const sideGloss = moved(gloss, (x, y) => [x - 16, y + 4]);
+const sideGlossMirrored = moved(gloss, (x, y) => [1116 - x, y + 8]);
 
 // The fin is a fan on a narrow neck, so that it can turn about its root. Its points are given by their angle
 // above the horizontal and their distance from the root.
@@ -117,7 +122,7 @@ function drawBody(pen: Pen, outline: Shape, axis: number, light: Shape, inside =
 
 export const mossbell: Character = {
   id: 'mossbell',
-  rim: '#e4f6e6',
+  rim: '#d8f0de',
   accent: coral[0],
   outline: [body, fin],
   loose: { top: [606, 260], side: root, quick: 26, calm: 0.26 },
@@ -131,23 +136,28 @@ export const mossbell: Character = {
           { at: face.eyes.right, side: 1 },
         ],
         mouth: { at: face.mouth },
-        cheeks: [{ at: face.cheeks.left }, { at: face.cheeks.right }],
+        cheeks: [face.cheeks.left, face.cheeks.right],
       },
-      draw: (pen) => drawFin(pen) + drawBody(pen, body, middle, lit) + pen.features(),
+      draw: (pen) => drawFin(pen) + drawBody(pen, body, middle, lit, pen.flat(gloss, shine)) + pen.features(),
     },
     side: {
       body: [sideBody],
       middle: sideMiddle,
       face: {
-        eyes: [{ at: [706, 580], narrow: 0.86, side: -1 }],
-        mouth: { at: [812, 640], narrow: 0.86, atEdge: true },
-        cheeks: [{ at: [646, 686] }],
+        eyes: [{ at: [692, 578], narrow: 0.92, side: -1 }],
+        mouth: { at: [822, 666], atEdge: true },
+        cheeks: [[634, 700]],
       },
       // Facing right, the fin is on the near side; facing left, only its tips look out behind the back.
       draw(pen) {
-        const near: Mover = (x, y) => rotate([452 + x - root[0], 640 + y - root[1]], [452, 640], -22);
-        const far: Mover = (x, y) => rotate([290 + x - root[0], 560 + y - root[1]], [290, 560], 0);
-        const figure = drawBody(pen, sideBody, sideMiddle, sideLit) + pen.features();
+        const at =
+          (root_: Point, degrees: number, size: number): Mover =>
+          (x, y) =>
+            rotate([root_[0] + (x - root[0]) * size, root_[1] + (y - root[1]) * size], root_, degrees);
+        const [light, shineAt] = pen.mirrored ? [sideLitMirrored, sideGlossMirrored] : [sideLit, sideGloss];
+        const figure = drawBody(pen, sideBody, sideMiddle, light, pen.flat(shineAt, shine)) + pen.features();
+        const near = at([440, 668], -34, 0.86);
+        const far = at([276, 560], 8, 1);
         return pen.mirrored ? drawFin(pen, nearFin, far) + figure : figure + drawFin(pen, nearFin, near);
       },
     },

@@ -20,7 +20,7 @@ export type BodyPose = {
   shift: number;
   /** 0 to 1: the underside hangs free and rounds. */
   air: number;
-  /** The foot swings out to the right, or to the left below 0. */
+  /** The lower half swings out to the right, or to the left below 0. */
   kick: number;
   /** Degrees that the fin or the buds are raised. */
   marker: number;
@@ -34,7 +34,7 @@ export type BodyPose = {
   tuft: number;
   /** All that is loose trails behind, to the right and up; clips work it out (parts/follow.ts). */
   drag: Point;
-  /** 1: strokes above the head, where it hits the glass. */
+  /** 1: strokes where it hits something: over its head or, in a kick, in front of its foot. */
   knock: number;
   /** A spanner, from 0, hidden behind the body, to 1, held up by the fin or the buds. */
   tool: number;

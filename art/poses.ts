@@ -65,15 +65,14 @@ export const poses = {
 
 export const sideRight: Record<CharacterId, Pose> = {
   mossbell: { view: 'side', lean: 13, air: 0.4, squash: -0.03, marker: 4, drag: [-16, 0], tuft: -16 },
-  brindel: { view: 'side', lean: 9, air: 0.3, squash: -0.01, shell: [-8, -10, -4] },
+  brindel: { view: 'side', lean: 5, squash: -0.01, shell: [-6, -8, -3] },
 };
 export const brindelSideLeft: Pose = {
   view: 'side',
   facing: 'left',
-  lean: -9,
-  air: 0.3,
+  lean: -5,
   squash: -0.01,
-  shell: [8, -10, 4],
+  shell: [6, -8, 3],
 };
 
 /** Home through the air after a throw, against the wind. */
@@ -94,5 +93,5 @@ export const mossbellReturnLeft: Pose = {
 
 /** Small pictures want large eyes and no empty margin. */
 const portrait: Pose = { frame: [46, 4, 924, 924], squash: -0.13, shell: [0, -20, 0] };
-export const brindelAvatar: Pose = { ...portrait, line: 26, face: { eyeSize: 1.24, lid: 0.14 } };
-export const brindelSmallAvatar: Pose = { ...portrait, line: 34, face: { eyes: 'happy', eyeSize: 1.35 } };
+export const brindelAvatar: Pose = { ...portrait, line: 26, face: { eyeSize: 1.04 } };
+export const brindelSmallAvatar: Pose = { ...portrait, line: 34, face: { eyes: 'happy', eyeSize: 1.04 } };

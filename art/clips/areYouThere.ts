@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Leaning in and knocking on the glass, then listening. */
 export const areYouThere: Record<CharacterId, Clip> = {
   mossbell: {
     length: 1370,
@@ -8,17 +9,17 @@ export const areYouThere: Record<CharacterId, Clip> = {
     body: [
       [130, { bow: -0.5, squash: -0.05, size: 0.97 }, 'out'],
       [160, {}],
-      [250, { bow: 0.6, squash: 0.08, size: 1.12, shift: -34, knock: 1, marker: 66, reach: 0.8 }, 'in'],
+      [250, { bow: 0.6, squash: 0.08, size: 1.08, shift: 0, knock: 1, marker: 34 }, 'in'],
       [300, {}],
-      [370, { bow: 0, squash: -0.04, size: 1.07, shift: -24, knock: 0 }, 'out'],
-      [440, { bow: 0.6, squash: 0.08, size: 1.12, shift: -34, knock: 1 }, 'in'],
+      [370, { bow: 0, squash: -0.04, size: 1.05, shift: 0, marker: 18, knock: 0 }, 'out'],
+      [440, { bow: 0.6, squash: 0.08, size: 1.08, marker: 34, knock: 1 }, 'in'],
       [490, {}],
-      [590, { bow: 0.22, squash: -0.03, size: 1.14, knock: 0 }, 'out'],
+      [590, { bow: 0.22, squash: -0.03, size: 1.1, marker: 30, knock: 0 }, 'out'],
       [660, { lean: -6, bow: 0.28 }],
       [800, {}],
-      [900, { lean: 7, shift: -66 }],
+      [900, { lean: 7, shift: -14, marker: 40 }],
       [1040, {}],
-      [1190, { lean: -1.5, bow: -0.08, size: 1, squash: -0.01, shift: 0, marker: 0, reach: 1 }],
+      [1190, { lean: -1.5, bow: -0.08, size: 1, squash: -0.01, shift: 0, marker: 0 }],
     ],
     face: [
       [130, { gaze: [0, -8] }],
@@ -67,7 +68,7 @@ export const areYouThere: Record<CharacterId, Clip> = {
       [1070, {}],
       [1110, { lid: 1 }],
       [1140, { look: [0, 0], gaze: [0, 0], eyeSize: 1 }],
-      [1210, { lid: 0.2 }],
+      [1210, { lid: 0.17 }],
     ],
   },
 };

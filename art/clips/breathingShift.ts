@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** A deep breath, and the weight goes to the other side. */
 export const breathingShift: Record<CharacterId, Clip> = {
   mossbell: {
     length: 2400,
@@ -29,7 +30,7 @@ export const breathingShift: Record<CharacterId, Clip> = {
       [1150, {}],
       [1230, { lid: 1 }],
       [1330, {}],
-      [1450, { lid: 0.2 }],
+      [1450, { lid: 0.17 }],
     ],
   },
 };

@@ -1,5 +1,6 @@
 import type { Clip } from '../parts/timeline.ts';
 
+/** Flying home, cheering: twelve drawings, two strokes of the fin. */
 export const cheerUp: Record<'mossbell', Clip> = {
   mossbell: {
     length: 1200,

@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Was there something? */
 export const curiousLean: Record<CharacterId, Clip> = {
   mossbell: {
     length: 2400,
@@ -35,7 +36,7 @@ export const curiousLean: Record<CharacterId, Clip> = {
       [1350, {}],
       [1430, { lids: [0.06, 0.3] }],
       [1600, {}],
-      [1900, { look: [0, 0], gaze: [0, 0], lid: 0.2 }],
+      [1900, { look: [0, 0], gaze: [0, 0], lid: 0.17 }],
     ],
   },
 };

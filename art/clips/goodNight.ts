@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Off to bed: a yawn that empties the whole body, a snore bubble, and its end. */
 export const goodNight: Record<CharacterId, Clip> = {
   mossbell: {
     length: 1920,
@@ -16,7 +17,7 @@ export const goodNight: Record<CharacterId, Clip> = {
       [1240, { squash: 0.17, bow: 0.16, marker: -26 }],
       [1400, { squash: 0.22, bow: 0.2, marker: -30 }],
       [1560, { squash: 0.16, bow: 0.16, marker: -26 }],
-      [1590, {}],
+      [1610, {}],
       [1660, { squash: -0.12, bow: -0.2, marker: 20 }, 'out'],
       [1750, { squash: 0.05, bow: 0.05, marker: 0 }],
     ],
@@ -32,10 +33,11 @@ export const goodNight: Record<CharacterId, Clip> = {
       [880, { mouthSize: 0.25, gaze: [0, 0] }, 'in'],
       [900, { eyes: 'asleep', tear: false, mouth: 'snore', mouthBubble: 0.1, mouthShift: [-30, 10] }],
       [1040, { mouthBubble: 0.2 }],
-      [1240, { mouthBubble: 1 }],
-      [1400, { mouthBubble: 0.7 }],
-      [1560, { mouthBubble: 1.35 }],
-      [1590, { eyes: 'open', lid: 0, eyeSize: 1.14, mouth: 'oh' }],
+      [1240, { mouthBubble: 1.2 }],
+      [1400, { mouthBubble: 0.8 }],
+      [1560, { mouthBubble: 1.6 }],
+      [1570, { mouthBubble: 2 }, 'cut'],
+      [1610, { eyes: 'open', lid: 0, eyeSize: 1.14, mouth: 'oh' }],
       [1720, {}],
       [1750, { mouth: 'smile' }],
       [1800, { eyeSize: 1 }],
@@ -69,10 +71,11 @@ export const goodNight: Record<CharacterId, Clip> = {
       [820, { mouthSize: 0.25, gaze: [0, 0] }, 'in'],
       [840, { tear: false, mouth: 'smile' }],
       [1030, { mouth: 'snore', mouthBubble: 0.15, mouthShift: [-14, 0] }],
-      [1240, { mouthBubble: 0.95 }],
+      [1240, { mouthBubble: 1.1 }],
       [1420, { mouthBubble: 0.65 }],
-      [1580, { mouthBubble: 1.15 }],
-      [1600, { mouth: 'smile', leftEye: 'open', rightEye: 'asleep', lid: 0.5 }],
+      [1580, { mouthBubble: 1.4 }],
+      [1590, { mouthBubble: 2 }, 'cut'],
+      [1630, { mouth: 'smile', leftEye: 'open', rightEye: 'asleep', lid: 0.5 }],
       [1680, { eyes: 'open' }],
       [1790, { lid: 0.15 }],
     ],

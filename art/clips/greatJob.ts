@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Jumping for joy. Brindel's shell jumps higher than Brindel does, and comes down late. */
 export const greatJob: Record<CharacterId, Clip> = {
   mossbell: {
     length: 1500,
@@ -9,15 +10,15 @@ export const greatJob: Record<CharacterId, Clip> = {
       [160, { squash: 0.22, bow: 0.15, marker: -26 }, 'out'],
       [210, {}],
       [280, { squash: -0.2, bow: -0.1, lift: 10, air: 0.3, marker: -10 }, 'in'],
-      [400, { squash: -0.06, bow: -0.15, lift: 108, air: 1, size: 0.97, lean: -12, marker: 34 }, 'out'],
-      [510, { squash: -0.03, lift: 112, lean: -15, marker: 40 }],
-      [610, { squash: -0.14, bow: 0, lift: 8, air: 0.4, size: 1, lean: 0, marker: 30 }, 'in'],
-      [670, { squash: 0.22, bow: 0.1, lift: 0, air: 0, marker: -10 }, 'out'],
+      [400, { squash: -0.07, bow: -0.15, lift: 146, air: 1, size: 0.92, lean: -10, turn: -6, marker: 44 }, 'out'],
+      [500, { squash: -0.02, lift: 152, lean: -14, turn: -9, marker: 10 }],
+      [610, { squash: -0.14, bow: 0, lift: 8, air: 0.4, size: 1, lean: 0, turn: 0, marker: 44 }, 'in'],
+      [670, { squash: 0.2, bow: 0.1, lift: 0, air: 0, marker: -10 }, 'out'],
       [730, {}],
       [800, { squash: -0.16, bow: 0, lift: 8, air: 0.3 }, 'in'],
-      [900, { squash: -0.04, lift: 72, air: 0.9, lean: 12, size: 0.98, marker: 34 }, 'out'],
-      [970, { lean: 14 }],
-      [1060, { squash: -0.1, lift: 6, air: 0.3, lean: 2, size: 1 }, 'in'],
+      [900, { squash: -0.04, lift: 104, air: 0.9, lean: 11, turn: 5, size: 0.96, marker: 40 }, 'out'],
+      [970, { lift: 106, lean: 13 }],
+      [1060, { squash: -0.1, lift: 6, air: 0.3, lean: 2, turn: 0, size: 1 }, 'in'],
       [1110, { squash: 0.16, lift: 0, air: 0, lean: 0, marker: 0 }, 'out'],
       [1220, { squash: -0.06 }],
       [1330, { squash: 0.02 }],
@@ -42,8 +43,8 @@ export const greatJob: Record<CharacterId, Clip> = {
       [160, { squash: 0.14, shell: [-6, 18, -3] }, 'out'],
       [220, {}],
       [290, { squash: -0.12, shell: [0, 0, 0], lift: 10, air: 0.3, size: 0.98 }, 'in'],
-      [400, { squash: -0.03, lift: 70, air: 1, lean: 5, shell: [8, -36, 8], marker: 24, size: 0.95 }, 'out'],
-      [480, { lean: 7, shell: [12, -48, 11] }],
+      [400, { squash: -0.03, lift: 104, air: 1, lean: 5, shell: [8, -40, 8], marker: 24, size: 0.93 }, 'out'],
+      [480, { lift: 108, lean: 7, shell: [12, -56, 11] }],
       [580, { squash: -0.06, lift: 6, air: 0.3, lean: 0, shell: [10, -70, 8], size: 0.98 }, 'in'],
       [630, { squash: 0.13, lift: 0, air: 0, size: 1, shell: [6, -66, 4] }, 'out'],
       [720, { squash: 0.02, shell: [-14, 30, -5], hood: 0.5, marker: 0 }, 'in'],
@@ -60,7 +61,7 @@ export const greatJob: Record<CharacterId, Clip> = {
       [400, { mouthSize: 0.85 }],
       [720, {}],
       [740, { mouth: 'smile' }],
-      [1300, { eyes: 'open', lid: 0.2 }],
+      [1300, { eyes: 'open', lid: 0.17 }],
     ],
   },
 };

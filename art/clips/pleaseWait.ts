@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** A moment, please. Mossbell holds up its fin like a palm; Brindel lets the shutter down and peeks out. */
 export const pleaseWait: Record<CharacterId, Clip> = {
   mossbell: {
     length: 1140,
@@ -8,14 +9,14 @@ export const pleaseWait: Record<CharacterId, Clip> = {
     body: [
       [120, { squash: 0.1, lean: -6, marker: -22 }, 'out'],
       [150, {}],
-      [240, { squash: -0.07, lean: 9, shift: 24, marker: 42, reach: 1.5 }, 'over'],
-      [330, { squash: -0.04, lean: 7, reach: 1.36 }],
+      [240, { squash: -0.07, lean: 8, shift: 56, marker: 26, reach: 1.5, size: 0.96 }, 'over'],
+      [330, { squash: -0.04, lean: 6, reach: 1.38 }],
       [480, {}],
-      [530, { squash: 0.01, lean: 5, reach: 1.2, marker: 34 }],
-      [610, { squash: -0.06, lean: 10, reach: 1.54, marker: 44 }, 'over'],
+      [530, { squash: 0.01, lean: 5, reach: 1.2, marker: 16 }],
+      [610, { squash: -0.06, lean: 10, reach: 1.54, marker: 28 }, 'over'],
       [690, { squash: -0.04, lean: 8, reach: 1.4 }],
       [820, {}],
-      [940, { squash: 0.06, lean: -2, shift: 0, marker: -10, reach: 1 }],
+      [940, { squash: 0.06, lean: -2, shift: 0, marker: -10, reach: 1, size: 1 }],
       [1020, { squash: -0.015, lean: 0, marker: 3 }],
     ],
     face: [

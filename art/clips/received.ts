@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** A nod. Mossbell bows from head to hem; Brindel tips its shell like a hat. */
 export const received: Record<CharacterId, Clip> = {
   mossbell: {
     length: 810,

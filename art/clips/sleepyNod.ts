@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Nodding off, and starting up. */
 export const sleepyNod: Record<CharacterId, Clip> = {
   mossbell: {
     length: 2400,

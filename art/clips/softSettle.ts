@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Making itself comfortable. */
 export const softSettle: Record<CharacterId, Clip> = {
   mossbell: {
     length: 2400,
@@ -35,7 +36,7 @@ export const softSettle: Record<CharacterId, Clip> = {
       [650, {}],
       [760, { lid: 1 }],
       [1750, {}],
-      [1950, { lid: 0.2 }],
+      [1950, { lid: 0.17 }],
     ],
   },
 };

@@ -1,6 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
+/** Getting going, spanner in hand. Mossbell wiggles like a cat before it leaps; Brindel puts its helmet on first. */
 export const startWork: Record<CharacterId, Clip> = {
   mossbell: {
     length: 1130,
@@ -60,7 +61,7 @@ export const startWork: Record<CharacterId, Clip> = {
       [800, {}],
       [860, { lid: 1 }],
       [880, { slant: 7 }],
-      [970, { lid: 0.2 }],
+      [970, { lid: 0.17 }],
     ],
   },
 };

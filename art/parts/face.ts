@@ -55,14 +55,12 @@ export function drawFace(
     return `<g transform="${where}">${marks.map(mark).join('')}</g>`;
   };
 
-  const cheeks = places.cheeks.map(({ at, narrow = 1 }) => {
-    const [halfWide, halfHigh] = [(face.cheekSize[0] / 2) * narrow, face.cheekSize[1] / 2];
-    const d = `M${-halfWide} 0a${halfWide} ${halfHigh} 0 1 1 ${halfWide * 2} 0a${halfWide} ${halfHigh} 0 1 1 ${-halfWide * 2} 0Z`;
-    return put(at, [{ d, fill: colours.cheek }]);
-  });
+  const [halfWide, halfHigh] = [face.cheekSize[0] / 2, face.cheekSize[1] / 2];
+  const blush = `M${-halfWide} 0a${halfWide} ${halfHigh} 0 1 1 ${halfWide * 2} 0a${halfWide} ${halfHigh} 0 1 1 ${-halfWide * 2} 0Z`;
+  const cheeks = places.cheeks.map((at) => put(at, [{ d: blush, fill: colours.cheek }]));
 
   const lips: Point = [places.mouth.at[0] + mouthShift[0] * way, places.mouth.at[1] + mouthShift[1]];
-  const mouth = put(lips, mouthMarks(pose.mouth, colours), { by: pose.mouthSize, narrow: places.mouth.narrow });
+  const mouth = put(lips, mouthMarks(pose.mouth, colours), { by: pose.mouthSize, narrow: way });
   const [inside, features] = places.mouth.atEdge ? [[...cheeks, mouth], []] : [cheeks, [mouth]];
   for (const { at, narrow = 1, side } of places.eyes) {
     const seenSide = side * way < 0 ? -1 : 1;

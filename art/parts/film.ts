@@ -12,6 +12,14 @@ const sized = (svg: string, width: number, height = width) =>
 export const png = (svg: string, width: number, height = width): Promise<Buffer> =>
   sized(svg, width, height).png({ compressionLevel: 9 }).toBuffer();
 
+/** A drawing that reaches the edge of its picture would be cut off there. */
+export async function reachesEdge(svg: string): Promise<boolean> {
+  const size = 256;
+  const data = await sized(svg, size).ensureAlpha().raw().toBuffer();
+  const edge = Array.from({ length: size }, (_, i) => [i, (size - 1) * size + i, i * size, i * size + size - 1]);
+  return edge.flat().some((pixel) => data[pixel * 4 + 3]! > 10);
+}
+
 /** Frames below each other, as sharp takes them. */
 const film = (frames: Buffer[], size: number): Sharp =>
   sharp(Buffer.concat(frames), {
@@ -69,7 +77,7 @@ export interface FilmOptions {
 }
 
 export async function gif(drawings: Drawing[], { size, loop }: FilmOptions): Promise<Buffer> {
-  const colours = palette(drawings, [0.5]);
+  const colours = palette(drawings, [0.25, 0.5, 0.75]);
   const reduced = reducer(colours, 1);
   const frames: Buffer[] = [];
   for (const drawing of drawings) frames.push(await reduced(drawing, size));

@@ -32,9 +32,10 @@ export function motion(pose: BodyPose, { body, middle, ground, tall }: Stand): M
     const wide = own * (1 + squash * (0.85 - 0.35 * up) + bow * 0.2 * up) + (out - own);
     const hanging = air * 74 * (own / half) ** 2 * Math.max(0, 1 - up) ** 2;
     const high = up * tall * (1 - squash * 0.8 - bow * (0.05 + 0.05 * up)) + hanging;
-    // The lower edge swings out on one side and becomes a foot.
-    const foot = kick * between((out / half) * Math.sign(kick), 0.1, 0.9) * between(up, 0.5, 0);
-    const [across, above] = [wide + foot * tall * 0.42, high + Math.abs(foot) * tall * 0.2];
+    // The lower half swings out to one side, and its leading edge comes off the ground.
+    const low = Math.max(0, 1 - up) ** 2;
+    const leading = between((out / half) * Math.sign(kick), -0.2, 1);
+    const [across, above] = [wide + kick * tall * 0.3 * low, high + Math.abs(kick) * tall * 0.24 * low * leading];
     if (!bend) return rotate([middle + across, ground - above], hub, turn);
     // The axis becomes an arc.
     const angle = (bend * above) / tall;

@@ -45,10 +45,11 @@ export interface Drawing {
 
 /** The grid of all times, the shortest drawing, and how long the resting pose stands at the end. */
 const step = 10;
-const shortest = 30;
+const shortest = 20;
 const ending = 60;
-/** The least movement that is worth a drawing, in pixels of the page. */
-const visible = 5;
+
+/** Whether a movement, in pixels of the page, is worth a drawing of its own after so many milliseconds. */
+const worthDrawing = (moved: number, lasted: number) => moved > (lasted < 30 ? 50 : 3);
 
 interface Stop {
   at: number;
@@ -135,13 +136,14 @@ export function drawings(id: CharacterId, clip: Clip): Drawing[] {
   if (count) return Array.from({ length: count }, (_, i) => ({ svg: at((i * length) / count), ms: length / count }));
 
   const end = length - ending;
-  const shown = [{ svg: at(0), from: 0 }];
+  const resting = draw(id, pose);
+  const shown = [{ svg: resting, from: 0 }];
   for (let now = shortest; now <= end - shortest; now += step) {
     const last = shown.at(-1)!;
     if (now - last.from < shortest) continue;
     const svg = at(now);
-    if (apart(last.svg, svg) > visible) shown.push({ svg, from: now });
+    if (worthDrawing(apart(last.svg, svg), now - last.from)) shown.push({ svg, from: now });
   }
-  shown.push({ svg: draw(id, pose), from: end });
+  shown.push({ svg: resting, from: end });
   return shown.map(({ svg, from }, i) => ({ svg, ms: (shown[i + 1]?.from ?? length) - from }));
 }

@@ -66,9 +66,9 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
     if (!slant || lid <= 0) return marks;
     // The lid is skin over the eye, with a lash line that arches along the ball.
     const top = h * (lid - 0.5);
-    const half = w * Math.sqrt(lid - lid * lid) + 4;
+    const half = w * Math.sqrt(lid - lid * lid) + 3;
     const fall = half * Math.tan((slant * Math.PI) / 180) * side;
-    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q0 ${top - h * 0.13} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
+    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q${-side * w * 0.08} ${top - h * 0.24} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
     const cover = d`L${w * 0.62} ${top}L${w * 0.62} ${-h * 0.58}L${-w * 0.62} ${-h * 0.58}L${-w * 0.62} ${top}Z`;
     return [...marks, { d: lash + cover, fill: colours.skin }, line(lash, colours.ink, 16)];
   },
@@ -82,7 +82,7 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
     ),
   ],
   asleep: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.1, 0.46), ink, 20)],
-  blink: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.14, 0.3), ink, 20)],
+  blink: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.12, 0.38), ink, 20)],
   squeezed: ({ size: [w, h], side }, { ink }) => [
     line(d`M${side * w * 0.46} ${-h * 0.26}L${-side * w * 0.4} 0L${side * w * 0.46} ${h * 0.26}`, ink, 21),
   ],
@@ -119,9 +119,9 @@ const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
     colours.tooth
       ? [
           { d: 'M4 18L6 42Q7 54 23 54Q39 54 39 40L38 12Z', fill: colours.tooth, stroke: colours.ink, width: 13 },
-          line('M-56 -12Q-36 18 0 18Q36 18 56 -12', colours.ink, 17),
+          line('M-52 -12Q-34 18 0 18Q34 18 52 -12', colours.ink, 17),
         ]
-      : [line('M-26 -3Q0 16 26 -3', colours.ink, 16)],
+      : [line('M-32 -6Q-16 12 0 12Q16 12 32 -6', colours.ink, 16)],
   aside: ({ ink }) => [line('M-26 8Q4 -10 36 -4', ink, 16)],
   wavy: ({ ink }) => [line('M-54 8Q-40 -18 -20 0T18 0T54 -8', ink, 16)],
   oh: ({ ink, mouth }) => [{ d: oval(0, 16, 19, 24), fill: mouth, stroke: ink, width: 14 }],
@@ -152,13 +152,20 @@ const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
 
 export const mouthMarks = (name: MouthName, colours: FaceColours): Mark[] => mouths[name](colours);
 
-/** The bubble that swells from a sleeper's mouth. Its line stays as strong as it grows. */
-export const snoreBubble = (size: number, { ink }: FaceColours): Mark[] => [
-  {
-    d: d`M0 0C0 ${-58 * size} ${100 * size} ${-76 * size} ${106 * size} ${-12 * size}C${110 * size} ${48 * size} ${36 * size} ${56 * size} 0 0Z`,
-    fill: '#d9f1fb',
-    stroke: ink,
-    width: 13,
-  },
-  { d: oval(74 * size, -28 * size, 11 * size, 13 * size), fill: '#ffffff' },
-];
+/** The bubble that swells from a sleeper's mouth. Its line stays as strong as it grows; at 2 it has burst. */
+export function snoreBubble(size: number, { ink }: FaceColours): Mark[] {
+  if (size >= 2) {
+    const ray = (angle: number) =>
+      [66, 104].map((far) => d`${84 + far * Math.cos(angle)} ${-8 + far * 0.8 * Math.sin(angle)}`).join('L');
+    return [line(Array.from({ length: 7 }, (_, i) => `M${ray((i * Math.PI) / 3.5)}`).join(''), ink, 14)];
+  }
+  return [
+    {
+      d: d`M0 0C0 ${-58 * size} ${100 * size} ${-76 * size} ${106 * size} ${-12 * size}C${110 * size} ${48 * size} ${36 * size} ${56 * size} 0 0Z`,
+      fill: '#d9f1fb',
+      stroke: ink,
+      width: 13,
+    },
+    { d: oval(74 * size, -28 * size, 11 * size, 13 * size), fill: '#ffffff' },
+  ];
+}

@@ -13,12 +13,13 @@ export interface Pair {
   right: Point;
 }
 
-/** A part that a page moves as a clipped copy over the picture: up to 4 degrees either way show no double edge. */
+/** A part that a page can turn by up to 6 degrees either way; see `cutOut`. */
 export interface MovingPiece {
   /** The point that it turns about. */
   root: Point;
-  /** What cuts it out of the picture, as the points of an SVG polygon. */
-  clip: string;
+  /** Two polygons, as `x,y` after `x,y`: the piece, and the hole that it leaves, which is a little smaller. */
+  piece: string;
+  hole: string;
 }
 
 export interface FaceColours {
@@ -53,11 +54,11 @@ export interface CharacterFace {
 export const characterFaces: Readonly<Record<CharacterId, CharacterFace>> = {
   mossbell: {
     eyes: { left: [470, 588], right: [742, 588] },
-    eyeSize: [106, 136],
+    eyeSize: [126, 160],
     lid: 0,
     slant: 0,
-    mouth: [608, 632],
-    cheeks: { left: [376, 682], right: [828, 682] },
+    mouth: [608, 650],
+    cheeks: { left: [368, 690], right: [834, 690] },
     cheekSize: [96, 58],
     colours: {
       ink: '#173f49',
@@ -72,17 +73,18 @@ export const characterFaces: Readonly<Record<CharacterId, CharacterFace>> = {
     pieces: [
       {
         root: [262, 522],
-        clip: '0,280 296,280 298,370 288,414 292,424 275,460 265,500 258,540 257,600 244,618 200,650 150,668 0,668',
+        piece: '0,280 300,280 302,370 294,414 296,424 279,460 269,500 262,540 261,600 248,618 204,650 150,668 0,668',
+        hole: '0,280 296,280 298,370 290,412 286,424 270,460 260,500 253,540 251,600 246,618 200,650 150,668 0,668',
       },
     ],
   },
   brindel: {
     eyes: { left: [254, 646], right: [508, 646] },
-    eyeSize: [98, 120],
-    lid: 0.2,
-    slant: 7,
-    mouth: [382, 696],
-    cheeks: { left: [176, 736], right: [590, 736] },
+    eyeSize: [122, 146],
+    lid: 0.17,
+    slant: 6,
+    mouth: [382, 700],
+    cheeks: { left: [170, 742], right: [594, 742] },
     cheekSize: [84, 52],
     colours: {
       ink: '#38213f',
@@ -94,8 +96,39 @@ export const characterFaces: Readonly<Record<CharacterId, CharacterFace>> = {
       tongue: '#ff8a86',
     },
     pieces: [
-      { root: [810, 660], clip: '1024,540 860,540 846,576 824,592 802,660 780,712 792,726 850,739 1024,752' },
-      { root: [744, 774], clip: '1024,752 850,739 792,726 768,730 742,764 706,796 712,822 730,860 1024,860' },
+      {
+        root: [810, 660],
+        piece: '1024,540 860,540 846,576 824,592 802,660 780,712 792,726 850,739 1024,752',
+        hole: '1024,540 860,540 846,576 836,598 816,664 796,714 802,728 850,739 1024,752',
+      },
+      {
+        root: [744, 774],
+        piece: '1024,752 850,739 792,726 768,730 742,764 706,796 712,822 730,860 1024,860',
+        hole: '1024,752 850,739 802,728 782,738 754,776 720,806 718,824 730,860 1024,860',
+      },
     ],
   },
 };
+
+const percent = (value: number) => `${((value / 1024) * 100).toFixed(2)}%`;
+const corners = (polygon: string) =>
+  polygon.split(' ').map((corner) => {
+    const [x, y] = corner.split(',');
+    return `${percent(Number(x))} ${percent(Number(y))}`;
+  });
+
+/**
+ * Styles that take a neutral picture apart: the body without its moving pieces, and each piece by itself, to be
+ * laid under the body and turned. So no old edge shows beside a turned one.
+ */
+export function cutOut({ pieces }: CharacterFace) {
+  const whole = '0 0, 100% 0, 100% 100%, 0 100%, 0 0';
+  const holes = pieces.map(({ hole }) => `${corners(hole).join(', ')}, ${corners(hole)[0]}, 0 0`);
+  return {
+    body: { clipPath: `polygon(evenodd, ${[whole, ...holes].join(', ')})` },
+    pieces: pieces.map(({ root, piece }) => ({
+      clipPath: `polygon(${corners(piece).join(', ')})`,
+      transformOrigin: root.map(percent).join(' '),
+    })),
+  };
+}

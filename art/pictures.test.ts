@@ -1,0 +1,95 @@
+import { createHash } from 'node:crypto';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { listCharacterAssetPaths } from '../src/shared/characterResources/assets.ts';
+import { frozenCharacterCatalog } from '../src/shared/characterResources/catalog.ts';
+import { files, render } from './build.ts';
+
+const project = join(import.meta.dirname, '..');
+const shown = join(project, 'src/renderer/public');
+const catalog = listCharacterAssetPaths();
+
+/** The box of the pixels that can be seen. */
+async function boxOf(path: string) {
+  const { data, info } = await sharp(join(shown, path)).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  const box = { left: info.width, top: info.height, right: 0, bottom: 0 };
+  for (let pixel = 0; pixel < info.width * info.height; pixel++) {
+    if (data[pixel * 4 + 3]! <= 10) continue;
+    const [x, y] = [pixel % info.width, Math.floor(pixel / info.width)];
+    box.left = Math.min(box.left, x);
+    box.top = Math.min(box.top, y);
+    box.right = Math.max(box.right, x + 1);
+    box.bottom = Math.max(box.bottom, y + 1);
+  }
+  return box;
+}
+
+test('every picture of the catalog is there, each another one, and nothing else', async () => {
+  const entries = await readdir(join(shown, 'assets'), { recursive: true, withFileTypes: true });
+  const there = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  expect(there.sort()).toEqual(catalog.map((path) => join(shown, path)));
+  const hashes = await Promise.all(
+    there.map(async (file) =>
+      createHash('sha256')
+        .update(await readFile(file))
+        .digest('hex'),
+    ),
+  );
+  expect(new Set(hashes).size).toBe(68);
+});
+
+test('films last as long as the catalog says, to the millisecond', async () => {
+  const films: [path: string, length: number, plays: number][] = [['assets/reactions/17-cheer-up.gif', 1200, 0]];
+  for (const { reactions, ambientMotions } of Object.values(frozenCharacterCatalog.characters)) {
+    for (const { animatedPath, cycleMs } of [...Object.values(reactions), ...Object.values(ambientMotions)]) {
+      films.push([animatedPath, cycleMs, 1]);
+    }
+  }
+  for (const [path, length, plays] of films) {
+    const { width, pageHeight, loop, delay = [] } = await sharp(join(shown, path), { animated: true }).metadata();
+    expect([width, pageHeight, loop], path).toEqual([512, 512, plays]);
+    expect(
+      delay.reduce((sum, ms) => sum + ms),
+      path,
+    ).toBe(length);
+    expect(delay.length >= 8 && delay.every((ms) => ms >= 20 && ms % 10 === 0), path).toBe(true);
+  }
+});
+
+test('a picture that is cut off is not written', async () => {
+  const picture = { id: 'mossbell', size: 64 } as const;
+  await expect(render('here.png', { ...picture, pose: {} })).resolves.toBeInstanceOf(Buffer);
+  await expect(render('away.png', { ...picture, pose: { shift: 100 } })).rejects.toThrow('away.png is cut off');
+});
+
+test('the neutral pictures fill their boxes to the pixel', async () => {
+  for (const { toss } of Object.values(frozenCharacterCatalog.characters)) {
+    const { x, y, width, height } = toss.alphaBounds;
+    expect(await boxOf(toss.assetPath)).toEqual({ left: x, top: y, right: x + width, bottom: y + height });
+  }
+});
+
+test('on the pitch both are as large as the game takes them to be, with their foot on the ground', async () => {
+  for (const [id, wide] of [
+    ['mossbell', 540],
+    ['brindel', 605],
+  ] as const) {
+    const { moveLeft, moveRight } = frozenCharacterCatalog.characters[id].football;
+    for (const path of [moveLeft, moveRight]) {
+      const { left, top, right, bottom } = await boxOf(path);
+      expect(Math.abs(right - left - wide), path).toBeLessThan(35);
+      expect(Math.abs(bottom - top - 485), path).toBeLessThanOrEqual(25);
+      expect(Math.abs(bottom - 850), path).toBeLessThanOrEqual(2);
+    }
+  }
+});
+
+test('the tool draws the same bytes again', async () => {
+  const sample = ['vantrel-pet-neutral.png', 'avatar-64.png', '17-cheer-up.gif', 'tray-16.png', 'app-256.png'];
+  for (const [path, make] of files()) {
+    if (!sample.some((name) => path.endsWith(name))) continue;
+    expect((await make()).equals(await readFile(join(project, path))), path).toBe(true);
+  }
+}, 60_000);
