@@ -10,6 +10,7 @@ import type { FeatureHandles } from '../featurePorts.ts';
 import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { PetWindowController } from '../petWindow/petWindowController.ts';
+import { pluginsOff } from '../plugins/pluginsOff.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
@@ -91,7 +92,7 @@ export function composeApplication(given: {
     framedWindows,
     getProactiveCompanion: () => features.proactiveCompanion,
   });
-  const features: FeatureHandles = { conversation, desktopArchive, interactionPacks };
+  const features: FeatureHandles = { conversation, desktopArchive, interactionPacks, plugins: pluginsOff };
 
   return {
     desktop,
