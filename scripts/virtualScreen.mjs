@@ -60,6 +60,8 @@ export class VirtualScreen {
   /** @type {{ program: import('node:child_process').ChildProcess, ended: Promise<unknown> }[]} */
   #running = [];
   #options;
+  /** @type {NodeJS.Timeout | undefined} */
+  #painter;
 
   /** @param {ScreenOptions} options @param {string} folder */
   constructor(options, folder) {
@@ -98,6 +100,7 @@ export class VirtualScreen {
 
   /** Ends everything that was started for this screen, and what still lives on it. */
   async close() {
+    clearInterval(this.#painter);
     for (const { program } of this.#running.reverse()) program.kill();
     await Promise.all(this.#running.map(({ ended }) => ended));
     this.#running = [];
@@ -106,8 +109,8 @@ export class VirtualScreen {
 
   /** What the screen shows now. */
   async look() {
-    // The server keeps its picture in this file: a header, whose first number is its length, 256 colours, then rows.
-    const file = await readFile(join(this.runtime, 'Xvfb_screen0'));
+    const file = await readFile(this.#frame);
+    // A header, whose first number is its length, a colour table, then rows.
     const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
     const pixels = new Uint8Array(this.width * this.height * 3);
     for (let from = start, to = 0; to < pixels.length; from += 4, to += 3) {
@@ -124,6 +127,22 @@ export class VirtualScreen {
     const { width, height, pixels } = await this.look();
     await writeFile(`${path}.tmp`, encodePng(width, height, pixels));
     await rename(`${path}.tmp`, path);
+  }
+
+  /** Has a fresh picture there as long as the screen lives. @param {string} path */
+  keepPicture(path) {
+    let before = Buffer.alloc(0);
+    const keep = async () => {
+      const now = await readFile(this.#frame);
+      if (!now.equals(before)) await this.savePicture(path);
+      before = now;
+    };
+    this.#painter = setInterval(() => keep().catch(() => {}), 1000);
+  }
+
+  /** Where the server keeps its picture. */
+  get #frame() {
+    return join(this.runtime, 'Xvfb_screen0');
   }
 
   async #startDesktop() {

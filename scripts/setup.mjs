@@ -1,0 +1,115 @@
+/** What a machine needs before the pet can start: found out in a moment, installed when it is missing. */
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export const root = join(import.meta.dirname, '..');
+
+const packages = {
+  desktop: [
+    'gjs',
+    'gir1.2-gtk-3.0',
+    'gir1.2-webkit2-4.1',
+    'gir1.2-dbusmenu-gtk3-0.4',
+    'gir1.2-keybinder-3.0',
+    'gir1.2-secret-1',
+    'gir1.2-notify-0.7',
+    'fonts-noto-cjk',
+    'fonts-noto-color-emoji',
+  ],
+  virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
+  tests: ['xdotool'],
+};
+
+/** Something that only the user can mend. */
+export class Hindrance extends Error {}
+
+/** Says what is going on. @param {string} text */
+export const say = (text) => console.log(`· ${text}`);
+
+/** Runs the program and ends with its answer, or with one clear sentence. @param {() => Promise<number>} program */
+export async function run(program) {
+  try {
+    process.exitCode = await program();
+  } catch (error) {
+    console.error(error instanceof Hindrance ? error.message : error);
+    process.exitCode = 1;
+  }
+}
+
+/** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
+export function setUp(...needs) {
+  if (process.platform !== 'linux') throw new Hindrance('Vantrel Pal lives on Linux desktops only, so far.');
+  installPackages(needs.flatMap((need) => packages[need]));
+  // From here on `node` is the one that the project brings along.
+  process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
+  if (!hasLibraries()) {
+    say('Fetching the libraries');
+    show('npm', 'ci');
+  }
+  build();
+}
+
+/** @param {string[]} names */
+function installPackages(names) {
+  const { stdout } = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...names]);
+  if (stdout === null) {
+    say(`This system has no Debian packages. Should something be missing, it is one of: ${names.join(' ')}`);
+    return;
+  }
+  const installed = new Set(String(stdout).split('\n'));
+  const missing = names.filter((name) => !installed.has(`${name} installed`));
+  if (!missing.length) return;
+  say(`These system packages are missing: ${missing.join(' ')}`);
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  if (process.getuid?.() !== 0) {
+    const { error, status } = spawnSync('sudo', ['-n', 'true']);
+    // Without a terminal it cannot ask for the password.
+    if (error || (status !== 0 && !process.stdin.isTTY)) {
+      throw new Hindrance(`Please install them, then start again:\n  sudo ${install.join(' ')}`);
+    }
+    install.unshift('sudo');
+  }
+  process.env.DEBIAN_FRONTEND = 'noninteractive';
+  show(...install.slice(0, install.indexOf('install')), 'update', '-q');
+  show(...install);
+}
+
+/** Whether what lies in node_modules is what the lock file asks for. Optional ones may belong to other machines. */
+function hasLibraries() {
+  if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false;
+  const read = (/** @type {string} */ path) => JSON.parse(readFileSync(join(root, path), 'utf8')).packages;
+  const { '': _project, ...wanted } = read('package-lock.json');
+  const present = read('node_modules/.package-lock.json');
+  return Object.entries(wanted).every(([path, { integrity, optional }]) =>
+    path in present ? present[path].integrity === integrity : optional,
+  );
+}
+
+function build() {
+  const sources = ['src', 'scripts', 'package-lock.json', 'vite.config.ts'].map(fingerprint).join('\n');
+  const state = createHash('sha256').update(sources).digest('hex');
+  const record = join(root, 'out/built');
+  if (existsSync(record) && readFileSync(record, 'utf8') === state) return;
+  say('Building');
+  show('node', 'scripts/build.ts');
+  writeFileSync(record, state);
+}
+
+/** Names, sizes and times of everything below. @param {string} path @returns {string} */
+function fingerprint(path) {
+  const entry = statSync(join(root, path));
+  if (!entry.isDirectory()) return `${path} ${entry.size} ${entry.mtimeMs}`;
+  return readdirSync(join(root, path))
+    .map((name) => fingerprint(`${path}/${name}`))
+    .join('\n');
+}
+
+/** Runs a program before the user's eyes. @param {string[]} line */
+function show(...line) {
+  const [command = '', ...args] = line;
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+  if (error) throw new Hindrance(`"${command}" cannot be started: ${error.message}`);
+  if (status) throw new Hindrance(`"${line.join(' ')}" failed. The lines above say why.`);
+}

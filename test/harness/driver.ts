@@ -1,0 +1,80 @@
+import { connect, type Socket } from 'node:net';
+import { createInterface } from 'node:readline';
+import type { Rectangle } from '../../src/shell/desktop.ts';
+
+export interface WindowReport {
+  id: number;
+  role: string;
+  title: string;
+  url: string;
+  bounds: Rectangle;
+  visible: boolean;
+  focused: boolean;
+  clickThrough: boolean;
+}
+
+/** What was shown or handed to the system since the last look. */
+export interface Shown {
+  dialogs: Record<string, unknown>[];
+  notifications: Record<string, unknown>[];
+  opened: string[];
+  clipboard: string | null;
+  trayMenu: MenuEntry[];
+  contextMenu: MenuEntry[];
+}
+
+export type MenuEntry = { type: 'separator' } | { label: string; enabled?: boolean };
+
+interface Methods {
+  windows(params: Record<string, never>): WindowReport[];
+  evaluate(params: { window: number | string; expression: string }): unknown;
+  screenshot(params: { window?: number | string }): { png: string };
+  answerDialog(params: { answer: number | string | null }): true;
+  shown(params: Record<string, never>): Shown;
+  chooseMenu(params: { menu: 'tray' | 'context'; label: string }): boolean;
+  emit(params: { event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'activate' }): true;
+  quit(params: Record<string, never>): true;
+}
+
+/** Speaks with the running application. */
+export class Driver {
+  readonly #socket: Socket;
+  readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
+  #lastId = 0;
+
+  static async connect(path: string): Promise<Driver> {
+    const socket = connect(path);
+    await new Promise((resolve, reject) => socket.once('connect', () => resolve(undefined)).once('error', reject));
+    return new Driver(socket);
+  }
+
+  constructor(socket: Socket) {
+    this.#socket = socket;
+    createInterface(socket).on('line', (line) => {
+      const { id, result, error } = JSON.parse(line);
+      const call = this.#calls.get(id);
+      this.#calls.delete(id);
+      if (error) call?.reject(new Error(error.message));
+      else call?.resolve(result);
+    });
+    socket.on('error', () => {});
+    socket.on('close', () => {
+      for (const call of this.#calls.values()) call.reject(new Error('The application has ended'));
+    });
+  }
+
+  call<Name extends keyof Methods>(
+    method: Name,
+    params: Parameters<Methods[Name]>[0],
+  ): Promise<ReturnType<Methods[Name]>> {
+    const id = ++this.#lastId;
+    const call = Promise.withResolvers<unknown>();
+    this.#calls.set(id, call);
+    this.#socket.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);
+    return call.promise as Promise<ReturnType<Methods[Name]>>;
+  }
+
+  close(): void {
+    this.#socket.destroy();
+  }
+}

@@ -1,0 +1,26 @@
+import type { Rectangle } from '../../src/shell/desktop.ts';
+
+type Wanted = string | { css: string } | { pattern: string; flags: string };
+
+/** Runs inside of a page, so it stands alone: where something is that a user can see and reach, or null. */
+export function findInPage(wanted: Wanted): Rectangle | null {
+  const plain = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const pattern = typeof wanted === 'object' && 'pattern' in wanted ? new RegExp(wanted.pattern, wanted.flags) : null;
+  const fits = (text: string | null | undefined) => (pattern ? pattern.test(plain(text)) : plain(text) === wanted);
+  const isMeant = (element: Element) => {
+    const { title, textContent, placeholder } = element as HTMLInputElement;
+    return [textContent, element.getAttribute('aria-label'), title, placeholder].some((text) => text && fits(text));
+  };
+  const all = typeof wanted === 'object' && 'css' in wanted ? wanted.css : 'body *';
+  const meant = [...document.querySelectorAll(all)].filter((element) => all !== 'body *' || isMeant(element));
+  for (const element of meant) {
+    // Of several around the same text the innermost counts.
+    if (meant.some((other) => other !== element && element.contains(other))) continue;
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
+    element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const top = document.elementFromPoint(x + width / 2, y + height / 2);
+    if (top && (element.contains(top) || top.contains(element))) return { x, y, width, height };
+  }
+  return null;
+}

@@ -1,0 +1,71 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import type { Point } from '../../src/shell/desktop.ts';
+
+const run = promisify(execFile);
+
+export type Button = 'left' | 'middle' | 'right';
+const buttons: Record<Button, string> = { left: '1', middle: '2', right: '3' };
+
+const steps = 12;
+
+/** A user's hand on mouse and keyboard. Places are those of the screen. */
+export class Hand {
+  readonly #environment: Record<string, string>;
+  #at: Point = { x: 0, y: 0 };
+
+  constructor(environment: Record<string, string>) {
+    this.#environment = environment;
+  }
+
+  /** Goes there as a hand does: in steps, `milliseconds` in all. */
+  async move({ x, y }: Point, milliseconds = 100): Promise<void> {
+    const from = this.#at;
+    const path: string[] = [];
+    for (let step = 1; step <= steps; step++) {
+      const part = step / steps;
+      const place = [from.x + (x - from.x) * part, from.y + (y - from.y) * part];
+      path.push(
+        'mousemove',
+        ...place.map((number) => String(Math.round(number))),
+        'sleep',
+        `${milliseconds / steps / 1000}`,
+      );
+    }
+    await this.#do(...path);
+    this.#at = { x, y };
+  }
+
+  press(button: Button = 'left'): Promise<void> {
+    return this.#do('mousedown', buttons[button]);
+  }
+
+  release(button: Button = 'left'): Promise<void> {
+    return this.#do('mouseup', buttons[button]);
+  }
+
+  async click(button: Button = 'left'): Promise<void> {
+    await this.press(button);
+    await this.release(button);
+  }
+
+  async drag(from: Point, to: Point, milliseconds = 300): Promise<void> {
+    await this.move(from);
+    await this.press();
+    await this.move(to, milliseconds);
+    await this.release();
+  }
+
+  /** Keys by their X names: "Return", "ctrl+a". */
+  key(...keys: string[]): Promise<void> {
+    return this.#do('key', ...keys);
+  }
+
+  type(text: string): Promise<void> {
+    return this.#do('type', '--delay', '10', '--', text);
+  }
+
+  async #do(...command: string[]): Promise<void> {
+    await run('xdotool', command, { env: this.#environment });
+  }
+}

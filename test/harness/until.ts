@@ -1,0 +1,14 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** Asks again and again until there is an answer. The error says what was waited for. */
+export async function until<Answer>(
+  what: string,
+  ask: () => Promise<Answer | null | undefined | false> | Answer | null | undefined | false,
+  patience = 15_000,
+): Promise<Answer> {
+  for (const end = Date.now() + patience; ; await sleep(30)) {
+    const answer = await ask();
+    if (answer !== null && answer !== undefined && answer !== false) return answer;
+    if (Date.now() > end) throw new Error(`Waited ${patience / 1000} s in vain for ${what}`);
+  }
+}

@@ -1,0 +1,95 @@
+import { writeFile } from 'node:fs/promises';
+import type { Point, Rectangle } from '../../src/shell/desktop.ts';
+import type { Driver, WindowReport } from './driver.ts';
+import { findInPage } from './findInPage.ts';
+import type { Button, Hand } from './hand.ts';
+import { until } from './until.ts';
+
+/** What a user sees on a page: a text or label, whole or as a pattern; `css` for what has neither. */
+export type Target = string | RegExp | { css: string };
+
+const describe = (target: Target): string =>
+  typeof target === 'object' && 'css' in target
+    ? target.css
+    : target instanceof RegExp
+      ? String(target)
+      : `"${target}"`;
+
+const middle = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+/** A window of the application, with the eyes and the hand of a user. */
+export class AppWindow {
+  readonly role: string;
+  readonly #driver: Driver;
+  readonly #hand: Hand;
+
+  constructor(role: string, driver: Driver, hand: Hand) {
+    this.role = role;
+    this.#driver = driver;
+    this.#hand = hand;
+  }
+
+  /** Waits until the target can be seen, and answers its place on the screen. */
+  see(target: Target): Promise<Rectangle> {
+    return until(`${describe(target)} in the ${this.role} window`, () => this.#find(target));
+  }
+
+  /** Waits until nothing like it can be seen any more. */
+  async miss(target: Target): Promise<void> {
+    await until(`${describe(target)} to leave the ${this.role} window`, async () => !(await this.#find(target)));
+  }
+
+  /** Puts the pointer on the target, as soon as it rests there and the window takes the mouse. */
+  async pointAt(target: Target): Promise<void> {
+    let before: Rectangle | undefined;
+    const place = await until(`${describe(target)} to stand still`, async () => {
+      const now = await this.see(target);
+      const rests = JSON.stringify(now) === JSON.stringify(before);
+      before = now;
+      return rests && now;
+    });
+    await this.#hand.move(middle(place));
+    await until(`the ${this.role} window to take the mouse`, async () => !(await this.report()).clickThrough);
+  }
+
+  async click(target: Target, button: Button = 'left'): Promise<void> {
+    await this.pointAt(target);
+    await this.#hand.click(button);
+  }
+
+  /** Replaces what stands in a field. */
+  async fill(target: Target, text: string): Promise<void> {
+    await this.click(target);
+    await this.#hand.key('ctrl+a');
+    await this.#hand.type(text);
+  }
+
+  /** Runs in the page. Promises are awaited; the answer comes as JSON. */
+  evaluate<Answer>(expression: string): Promise<Answer> {
+    return this.#driver.call('evaluate', { window: this.role, expression }) as Promise<Answer>;
+  }
+
+  async report(): Promise<WindowReport> {
+    const windows = await this.#driver.call('windows', {});
+    const report = windows.find(({ role }) => role === this.role);
+    if (!report) throw new Error(`The ${this.role} window is not open`);
+    return report;
+  }
+
+  async bounds(): Promise<Rectangle> {
+    return (await this.report()).bounds;
+  }
+
+  async savePicture(path: string): Promise<void> {
+    const { png } = await this.#driver.call('screenshot', { window: this.role });
+    await writeFile(path, Buffer.from(png, 'base64'));
+  }
+
+  async #find(target: Target): Promise<Rectangle | null> {
+    const wanted = target instanceof RegExp ? { pattern: target.source, flags: target.flags } : target;
+    const found = await this.evaluate<Rectangle | null>(`(${findInPage})(${JSON.stringify(wanted)})`);
+    if (!found) return null;
+    const { x, y } = await this.bounds();
+    return { ...found, x: found.x + x, y: found.y + y };
+  }
+}
