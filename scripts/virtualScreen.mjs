@@ -84,6 +84,7 @@ export class VirtualScreen {
       DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(this.runtime, 'bus')}`,
       GSETTINGS_BACKEND: 'memory',
       NO_AT_BRIDGE: '1',
+      WEBKIT_A11Y_BUS_ADDRESS: '',
       VANTREL_USER_DATA_DIR: this.userData,
     };
   }

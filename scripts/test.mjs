@@ -1,0 +1,68 @@
+/** `npm test`: everything that must hold, from types to the running application. */
+import { spawn } from 'node:child_process';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { root, run, say, setUp } from './setup.mjs';
+
+/** @typedef {{ passed: number, failed: number, output: string }} Outcome */
+
+await run(async () => {
+  setUp('desktop', 'virtualScreen', 'tests');
+  const folder = await mkdtemp(join(tmpdir(), 'vantrel-test-'));
+  const total = { passed: 0, failed: 0 };
+  /** @param {string} name @param {Promise<Outcome>} work */
+  const report = async (name, work) => {
+    const started = Date.now();
+    const { passed, failed, output } = await work;
+    total.passed += passed;
+    total.failed += failed;
+    if (failed) console.log(output);
+    const seconds = ((Date.now() - started) / 1000).toFixed(1);
+    say(`${name}: ${failed ? `${failed} failed` : passed === 1 ? 'in order' : `${passed} passed`} (${seconds} s)`);
+  };
+
+  await Promise.all([
+    report('Types', check('tsc', '-b')),
+    report('Style', check('biome', 'check', '--error-on-warnings', '.')),
+    report('Who imports whom', check('depcruise', '--config', 'scripts/importRules.mjs', 'src')),
+    report('Unused code', check('knip')),
+    report('Unit tests', tests(join(folder, 'unit.json'))),
+  ]);
+  // Alone, since they look at the clock.
+  await report('The whole application', tests(join(folder, 'whole.json'), '--config', 'test/vitest.config.ts'));
+  await rm(folder, { recursive: true });
+  console.log(`${total.passed} passed, ${total.failed} failed`);
+  return total.failed ? 1 : 0;
+});
+
+/** @param {string} command @param {string[]} args @returns {Promise<{ code: number, output: string }>} */
+function listen(command, ...args) {
+  const program = spawn(command, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] });
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
+  return new Promise((resolve, reject) =>
+    program.on('error', reject).on('close', (code) => resolve({ code: code ?? 1, output })),
+  );
+}
+
+/** One check is one test. @param {[string, ...string[]]} line @returns {Promise<Outcome>} */
+async function check(...line) {
+  const { code, output } = await listen(...line);
+  return { passed: code ? 0 : 1, failed: code ? 1 : 0, output };
+}
+
+/** A test that was left out has failed, and so has a run that ended without saying how. */
+async function tests(record, ...args) {
+  const { code, output } = await listen(
+    'vitest',
+    'run',
+    ...args,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile=${record}`,
+  );
+  const counts = await readFile(record, 'utf8').then(JSON.parse, () => ({ numTotalTests: 0, numPassedTests: 0 }));
+  const failed = counts.numTotalTests - counts.numPassedTests;
+  return { passed: counts.numPassedTests, failed: failed || (code ? 1 : 0), output };
+}
