@@ -27,9 +27,11 @@ export default {
     },
     {
       name: 'features-are-strangers',
-      comment: 'What one feature needs of another comes in as a small interface, handed over in startup.',
+      comment:
+        'What one feature needs of another comes in as a small interface, handed over in startup. ' +
+        'The calls of the windows lead to every feature.',
       severity: 'error',
-      from: { path: '^src/main/([^/]+)/', pathNot: ['^src/main/startup/', test] },
+      from: { path: '^src/main/([^/]+)/', pathNot: ['^src/main/(startup|ipc)/', test] },
       to: { path: '^src/main/', pathNot: ['^src/main/$1/', '^src/main/base/', '^src/main/featurePorts\\.ts$'] },
     },
     {

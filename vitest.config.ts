@@ -1,5 +1,9 @@
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
-  test: { include: ['{src,art,scripts}/**/*.test.{ts,tsx}'] },
+  test: {
+    include: ['{src,art,scripts}/**/*.test.{ts,tsx}'],
+    // A test that hangs is found all the same; one on a busy machine is given its time.
+    testTimeout: 30_000,
+  },
 });

@@ -52,7 +52,7 @@ async function check(...line) {
   return { passed: code ? 0 : 1, failed: code ? 1 : 0, output };
 }
 
-/** A test that was left out has failed, and so has a run that ended without saying how. */
+/** A test that was left out has failed, and so has a run that ended without saying how. @param {string} record @param {string[]} args */
 async function tests(record, ...args) {
   const { code, output } = await listen(
     'vitest',

@@ -4,7 +4,7 @@ import { ManualClock } from '../../shared/clock.ts';
 import { Emitter } from '../../shared/emitter.ts';
 import { type LiftMoveRequest, liftModes, type PetPosition } from '../../shared/petWindow.ts';
 import type { DesktopWindow, Display, PageEvents, Rectangle, WindowEvents } from '../../shell/desktop.ts';
-import { LinuxScreen } from '../../shell/linux/screen.ts';
+import { DisplayList } from '../../shell/displayList.ts';
 import { PetWindowController } from './petWindowController.ts';
 import { isReachable } from './remembering.ts';
 import { bottomOf, listWorkAreas, rightOf } from './workAreas.ts';
@@ -17,7 +17,7 @@ const display = (id: number, x: number, y: number, width: number, height: number
   rotation: 0,
 });
 
-class Desk extends LinuxScreen {
+class Desk extends DisplayList {
   #all: Display[] = [];
   constructor(displays: Display[]) {
     super(async () => ({ x: 0, y: 0 }));

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
 import type { Desktop, PowerEvents } from '../desktop.ts';
+import { DisplayList } from '../displayList.ts';
+import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
 import { LinuxApp } from './app.ts';
 import { NoUpdates } from './autoUpdater.ts';
@@ -8,10 +10,8 @@ import { LinuxDialog } from './dialog.ts';
 import { LinuxGlobalShortcut } from './globalShortcut.ts';
 import { HostProcess } from './hostProcess.ts';
 import { LinuxNotifications } from './notifications.ts';
-import { PageMessages } from './pageMessages.ts';
 import { LinuxProtocol } from './protocol.ts';
 import { LinuxSafeStorage } from './safeStorage.ts';
-import { LinuxScreen } from './screen.ts';
 import { LinuxShell } from './shell.ts';
 import { LinuxTrays } from './tray.ts';
 import { LinuxWindows } from './windows.ts';
@@ -74,7 +74,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
   });
 
   const app = new LinuxApp({ appPath, ready: ready.promise });
-  const screen = new LinuxScreen(() => host.ask('cursor'));
+  const screen = new DisplayList(() => host.ask('cursor'));
   const protocol = new LinuxProtocol(host);
   const messages = new PageMessages();
   const windows = new LinuxWindows({

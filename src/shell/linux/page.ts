@@ -2,8 +2,8 @@ import { Emitter } from '../../shared/emitter.ts';
 import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
 import { pageFolder } from '../linux-host/addresses.ts';
+import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
-import type { PageMessages } from './pageMessages.ts';
 
 export interface LinuxPageOptions {
   windowId: number;

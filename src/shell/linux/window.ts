@@ -1,10 +1,10 @@
 import { Emitter } from '../../shared/emitter.ts';
 import type { DesktopWindow, MenuItem, Rectangle, TopLevel, WindowEvents, WindowOptions } from '../desktop.ts';
 import type { WindowState } from '../linux-host/protocol.ts';
+import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
 import { choose, entriesOf } from './menus.ts';
 import { LinuxPage } from './page.ts';
-import type { PageMessages } from './pageMessages.ts';
 
 export interface LinuxWindowOptions {
   id: number;

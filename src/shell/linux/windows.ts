@@ -1,6 +1,6 @@
 import type { DesktopWindow, Rectangle, Size, WindowOptions, Windows } from '../desktop.ts';
+import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
-import type { PageMessages } from './pageMessages.ts';
 import { LinuxWindow } from './window.ts';
 
 export interface LinuxWindowsOptions {

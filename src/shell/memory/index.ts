@@ -1,6 +1,6 @@
 import { Emitter } from '../../shared/emitter.ts';
 import type { Clipboard, Desktop, Display, GlobalShortcut, PowerEvents, Shell } from '../desktop.ts';
-import { PageMessages } from '../linux/pageMessages.ts';
+import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
 import { type Circumstances, MemoryApp } from './app.ts';
 import { MemoryDialogs } from './dialogs.ts';

@@ -1,8 +1,9 @@
 import { Emitter } from '../../shared/emitter.ts';
 import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
-import type { PageMessages } from '../linux/pageMessages.ts';
-import { pageFolder } from '../linux-host/addresses.ts';
+import type { PageMessages } from '../pageMessages.ts';
+
+const pageFolder = 'memory://pages/';
 
 /** A page without pictures: the test is what runs in it. */
 export class MemoryPage extends Emitter<PageEvents> implements Page {

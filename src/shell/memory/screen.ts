@@ -1,5 +1,5 @@
 import type { Display, Point, Rectangle } from '../desktop.ts';
-import { LinuxScreen } from '../linux/screen.ts';
+import { DisplayList } from '../displayList.ts';
 
 /** A display with a panel of 40 at its lower end. */
 export const display = (id: number, { x, y, width, height }: Rectangle, more: Partial<Display> = {}): Display => ({
@@ -11,7 +11,7 @@ export const display = (id: number, { x, y, width, height }: Rectangle, more: Pa
   ...more,
 });
 
-export class MemoryScreen extends LinuxScreen {
+export class MemoryScreen extends DisplayList {
   cursor: Point = { x: 0, y: 0 };
 
   constructor(displays: Display[]) {

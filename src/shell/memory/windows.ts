@@ -1,12 +1,12 @@
 import { Emitter } from '../../shared/emitter.ts';
 import type { DesktopWindow, MenuItem, Rectangle, TopLevel, WindowEvents, WindowOptions, Windows } from '../desktop.ts';
-import type { PageMessages } from '../linux/pageMessages.ts';
-import type { LinuxScreen } from '../linux/screen.ts';
+import type { DisplayList } from '../displayList.ts';
+import type { PageMessages } from '../pageMessages.ts';
 import { chooseItem } from './menu.ts';
 import { MemoryPage } from './page.ts';
 
 interface Surroundings {
-  screen: LinuxScreen;
+  screen: DisplayList;
   messages: PageMessages;
   allClosed(): void;
 }

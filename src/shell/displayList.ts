@@ -1,6 +1,5 @@
-import { Emitter } from '../../shared/emitter.ts';
-import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, Size } from '../desktop.ts';
-import type { Displays } from '../linux-host/protocol.ts';
+import { Emitter } from '../shared/emitter.ts';
+import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, Size } from './desktop.ts';
 
 /** Length of what two stretches share; below zero, how far they lie apart. */
 const overlap = (a: number, aLength: number, b: number, bLength: number): number =>
@@ -12,9 +11,16 @@ const sharedArea = (a: Rectangle, b: Rectangle): number =>
 const distance = (a: Rectangle, b: Rectangle): number =>
   Math.hypot(Math.max(0, -overlap(a.x, a.width, b.x, b.width)), Math.max(0, -overlap(a.y, a.height, b.y, b.height)));
 
+interface Displays {
+  all: Display[];
+  /** The id of one of them. */
+  primary: number;
+}
+
 const metrics: DisplayMetric[] = ['bounds', 'workArea', 'scaleFactor', 'rotation'];
 
-export class LinuxScreen extends Emitter<ScreenEvents> implements Screen {
+/** The displays of the machine as they were last reported. */
+export class DisplayList extends Emitter<ScreenEvents> implements Screen {
   readonly #askCursor: () => Promise<Point>;
   #displays: Displays = { all: [], primary: 0 };
 

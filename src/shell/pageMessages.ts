@@ -1,6 +1,6 @@
-import type { Off } from '../../shared/emitter.ts';
-import type { FromPage, ToPage } from '../../shared/pageMessages.ts';
-import type { Ipc, MessageEvent, Page } from '../desktop.ts';
+import type { Off } from '../shared/emitter.ts';
+import type { FromPage, ToPage } from '../shared/pageMessages.ts';
+import type { Ipc, MessageEvent, Page } from './desktop.ts';
 
 type Handler = (event: MessageEvent, ...args: unknown[]) => unknown;
 
