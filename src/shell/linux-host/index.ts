@@ -9,6 +9,7 @@ import { readCursor, readDisplays, watchDisplays } from './displays.ts';
 import { openAddress, openFile, showInFolder } from './launcher.ts';
 import { popUpMenu } from './menu.ts';
 import { Notifications, supportsNotifications } from './notifications.ts';
+import { pictureOfPage, pictureOfScreen } from './pictures.ts';
 import { Pipe } from './pipe.ts';
 import { watchPower } from './power.ts';
 import type { HostCalls, MainCalls } from './protocol.ts';
@@ -42,6 +43,11 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
     loadPage: (id, url) => windows.get(id)?.page.load(url),
     reloadPage: (id) => windows.get(id)?.page.reload(),
     tellPage: (id, message) => windows.get(id)?.tellPage(message),
+    evaluate: async (id, expression) => windows.get(id)?.page.evaluate(expression) ?? {},
+    async takePicture(id) {
+      const page = id === null ? undefined : windows.get(id)?.page;
+      return page ? pictureOfPage(page.view) : pictureOfScreen();
+    },
 
     showMessageBox: (id, options) => showMessageBox(windows.widget(id), options),
     showSaveDialog: (id, options) => showSaveDialog(windows.widget(id), options),

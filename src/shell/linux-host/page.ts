@@ -94,6 +94,21 @@ export class Page {
     this.pass(JSON.stringify(message));
   }
 
+  /** Runs in the page's own world. */
+  evaluate(expression: string): Promise<{ value?: unknown; error?: string }> {
+    const script = `try { return JSON.stringify({ value: await (${expression}) }); }
+      catch (error) { return JSON.stringify({ error: String(error?.message ?? error) }); }`;
+    return new Promise((resolve) => {
+      this.view.call_async_javascript_function(script, -1, null, null, null, null, (view, result) => {
+        try {
+          resolve(JSON.parse(view.call_async_javascript_function_finish(result).to_string()));
+        } catch (error) {
+          resolve({ error: error instanceof Error ? error.message : String(error) });
+        }
+      });
+    });
+  }
+
   makeTransparent(): void {
     const clear = new Gdk.RGBA();
     clear.parse('rgba(0,0,0,0)');

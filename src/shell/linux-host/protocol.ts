@@ -73,6 +73,10 @@ export interface HostCalls {
 
   loadPage(id: number, url: string): void;
   reloadPage(id: number): void;
+  /** For tests: the value of an expression in the page as JSON, or what it threw. */
+  evaluate(id: number, expression: string): Promise<{ value?: unknown; error?: string }>;
+  /** For tests: a PNG picture in Base64 of a page, or with null of the screen. */
+  takePicture(id: number | null): Promise<string>;
   /** A text for the bridge of the page, as JSON. */
   tellPage(id: number, message: string): void;
 

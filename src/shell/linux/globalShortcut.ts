@@ -10,6 +10,7 @@ export class LinuxGlobalShortcut implements GlobalShortcut {
   }
 
   async register(accelerator: string, pressed: () => void): Promise<boolean> {
+    if (this.#bound.has(accelerator)) return false;
     const free = await this.#host.ask('bindShortcut', accelerator);
     if (free) this.#bound.set(accelerator, pressed);
     return free;

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
-import type { Desktop, PowerEvents } from '../desktop.ts';
+import type { Desktop, Dialog, PowerEvents } from '../desktop.ts';
 import { DisplayList } from '../displayList.ts';
+import { type DriverFacts, startDriver } from '../driver.ts';
 import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
 import { LinuxApp } from './app.ts';
@@ -83,13 +84,14 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     middle: (size) => screen.middle(size),
     allClosed: () => app.emit('window-all-closed'),
   });
-  const dialog = new LinuxDialog(host);
+  /** Also for the questions that pages ask by themselves. */
+  let dialog: Dialog = new LinuxDialog(host);
   const tray = new LinuxTrays(host);
   const notifications = new LinuxNotifications(host);
   const globalShortcut = new LinuxGlobalShortcut(host);
   const powerMonitor = new Emitter<PowerEvents>();
   const safeStorage = new LinuxSafeStorage((fresh, mayAskUser) => host.ask('readKey', fresh, mayAskUser));
-  return {
+  const desktop: Desktop = {
     app,
     screen,
     windows,
@@ -106,4 +108,18 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     utilityProcess: serviceProcesses,
     autoUpdater: new NoUpdates(app.getVersion()),
   };
+  const { VANTREL_USER_DATA_DIR, VANTREL_E2E_DRIVER } = process.env;
+  if (!VANTREL_USER_DATA_DIR || !VANTREL_E2E_DRIVER) return desktop;
+  const facts: DriverFacts = {
+    async evaluate(window, expression) {
+      const { value, error } = await host.ask('evaluate', window.id, expression);
+      if (error !== undefined) throw new Error(error);
+      return value;
+    },
+    screenshot: async (window) => Buffer.from(await host.ask('takePicture', window?.id ?? null), 'base64'),
+    emit: (event) => (event === 'activate' ? app.emit(event) : powerMonitor.emit(event)),
+  };
+  const driven = startDriver(desktop, facts, VANTREL_E2E_DRIVER);
+  dialog = driven.dialog;
+  return driven;
 }

@@ -24,6 +24,7 @@ declare module 'gi://GLib?version=2.0' {
     function path_get_dirname(path: string): string;
     function timeout_add(priority: number, milliseconds: number, run: () => boolean): number;
     function source_remove(id: number): boolean;
+    function base64_encode(data: Uint8Array): string;
     function base64_decode(text: string): Uint8Array;
     function file_get_contents(path: string): [boolean, Uint8Array];
     function canonicalize_filename(path: string, relativeTo: null): string;

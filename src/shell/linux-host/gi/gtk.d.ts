@@ -10,6 +10,10 @@ declare module 'cairo' {
       $dispose(): void;
     }
     const Operator: { SOURCE: number };
+    interface ImageSurface {
+      getWidth(): number;
+      getHeight(): number;
+    }
   }
   export default cairo;
 }
@@ -23,6 +27,7 @@ declare module 'gi://GdkPixbuf?version=2.0' {
       get_height(): number;
       get_rowstride(): number;
       get_pixels(): Uint8Array;
+      save_to_bufferv(type: string, keys: string[], values: string[]): [saved: boolean, data: Uint8Array];
       add_alpha(replace: boolean, red: number, green: number, blue: number): Pixbuf;
     }
     const Pixbuf: { new_from_stream(stream: Gio.InputStream, cancellable: null): Pixbuf };
@@ -80,6 +85,8 @@ declare module 'gi://Gdk?version=3.0' {
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
     interface Window {
       get_origin(): [known: number, x: number, y: number];
+      get_width(): number;
+      get_height(): number;
       get_events(): number;
       set_events(events: number): void;
       set_user_data(widget: object): void;
@@ -95,6 +102,13 @@ declare module 'gi://Gdk?version=3.0' {
     }
     function pixbuf_get_from_window(
       window: Window,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+    ): GdkPixbuf.Pixbuf;
+    function pixbuf_get_from_surface(
+      surface: cairo.ImageSurface,
       x: number,
       y: number,
       width: number,

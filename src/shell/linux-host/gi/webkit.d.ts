@@ -17,6 +17,7 @@ declare module 'gi://WebKit2?version=4.1' {
   import type GLib from 'gi://GLib?version=2.0';
   import type Gtk from 'gi://Gtk?version=3.0';
   import type Soup from 'gi://Soup?version=3.0';
+  import type cairo from 'cairo';
 
   namespace WebKit2 {
     const UserContentInjectedFrames: { TOP_FRAME: number };
@@ -24,6 +25,8 @@ declare module 'gi://WebKit2?version=4.1' {
     const HardwareAccelerationPolicy: { NEVER: number };
     const LoadEvent: { STARTED: number; FINISHED: number };
     const NetworkError: { CANCELLED: number };
+    const SnapshotRegion: { VISIBLE: number };
+    const SnapshotOptions: { TRANSPARENT_BACKGROUND: number };
     const PermissionState: { DENIED: number };
     const PolicyDecisionType: { NAVIGATION_ACTION: number; NEW_WINDOW_ACTION: number };
     function network_error_quark(): number;
@@ -86,6 +89,23 @@ declare module 'gi://WebKit2?version=4.1' {
       load_uri(uri: string): void;
       reload(): void;
       set_background_color(color: Gdk.RGBA): void;
+      call_async_javascript_function(
+        body: string,
+        length: number,
+        args: null,
+        world: string | null,
+        source: string | null,
+        cancellable: null,
+        done: (self: WebView, result: Gio.AsyncResult) => void,
+      ): void;
+      call_async_javascript_function_finish(result: Gio.AsyncResult): { to_string(): string };
+      get_snapshot(
+        region: number,
+        options: number,
+        cancellable: null,
+        done: (self: WebView, result: Gio.AsyncResult) => void,
+      ): void;
+      get_snapshot_finish(result: Gio.AsyncResult): cairo.ImageSurface;
       evaluate_javascript(
         script: string,
         length: number,

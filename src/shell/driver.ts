@@ -1,0 +1,103 @@
+/** Lets a test see and do in the running application what a user could. JSON-RPC 2.0 over a private socket, one object a line. */
+
+import { rmSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
+import { createInterface } from 'node:readline';
+import type { Desktop, DesktopWindow, PowerEvents } from './desktop.ts';
+import { type DialogAnswer, type MenuName, Witness } from './witness.ts';
+
+export type DriverEvent = keyof PowerEvents | 'activate';
+
+/** What a desktop must know for its driver beyond the contract. */
+export interface DriverFacts {
+  /** The value of an expression in the page, with promises awaited. */
+  evaluate(window: DesktopWindow, expression: string): Promise<unknown>;
+  /** A PNG picture of a page, or of the whole screen. */
+  screenshot(window: DesktopWindow | null): Promise<Uint8Array>;
+  emit(event: DriverEvent): void;
+}
+
+const events: readonly string[] = [
+  'suspend',
+  'resume',
+  'lock-screen',
+  'unlock-screen',
+  'activate',
+] satisfies DriverEvent[];
+
+interface Call {
+  id?: number | string;
+  method: string;
+  params?: Record<string, unknown>;
+}
+
+/** Listens on `path` and answers the desktop that the application is to use. */
+export function startDriver(desktop: Desktop, facts: DriverFacts, path: string): Desktop {
+  const witness = new Witness(desktop);
+
+  const find = (wanted: unknown): DesktopWindow => {
+    const window = witness.windows.findLast(({ id, role }) => id === wanted || role === wanted);
+    if (!window) throw new Error(`There is no window ${JSON.stringify(wanted)}`);
+    return window;
+  };
+
+  const methods: Record<string, (params: Record<string, unknown>) => unknown> = {
+    windows: () =>
+      witness.windows.map((window) => ({
+        id: window.id,
+        role: window.role,
+        title: window.getTitle(),
+        url: window.page.getURL(),
+        bounds: window.getBounds(),
+        visible: window.isVisible(),
+        focused: window.isFocused(),
+        clickThrough: witness.clickThrough.has(window),
+      })),
+    evaluate: ({ window, expression }) => facts.evaluate(find(window), String(expression)),
+    async screenshot({ window }) {
+      const png = await facts.screenshot(window === undefined ? null : find(window));
+      return { png: Buffer.from(png).toString('base64') };
+    },
+    answerDialog({ answer }) {
+      witness.answerDialog(answer as DialogAnswer);
+      return true;
+    },
+    shown: () => witness.takeShown(),
+    chooseMenu: ({ menu, label }) => witness.chooseMenu(menu as MenuName, String(label)),
+    emit({ event }) {
+      if (!events.includes(String(event))) throw new Error(`There is no event ${JSON.stringify(event)}`);
+      facts.emit(event as DriverEvent);
+      return true;
+    },
+    quit() {
+      setImmediate(() => desktop.app.quit());
+      return true;
+    },
+  };
+
+  async function answer(line: string): Promise<object> {
+    let id: Call['id'] | null = null;
+    try {
+      const call = JSON.parse(line) as Call;
+      id = call.id ?? null;
+      const method = Object.hasOwn(methods, call.method) ? methods[call.method] : undefined;
+      if (!method) return { jsonrpc: '2.0', id, error: { code: -32601, message: `There is no method ${call.method}` } };
+      return { jsonrpc: '2.0', id, result: (await method(call.params ?? {})) ?? null };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      return { jsonrpc: '2.0', id, error: { code: error instanceof SyntaxError ? -32700 : -32000, message } };
+    }
+  }
+
+  const serve = (socket: Socket): void => {
+    socket.on('error', () => {});
+    createInterface(socket).on('line', async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
+  };
+
+  rmSync(path, { force: true });
+  // The socket gets its mode at birth, before anybody can connect.
+  const umask = process.umask(0o177);
+  createServer(serve).listen(path).unref();
+  process.umask(umask);
+  return witness.desktop;
+}
