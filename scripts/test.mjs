@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { root, run, say, setUp } from './setup.mjs';
 
 /** @typedef {{ passed: number, failed: number, output: string }} Outcome */
@@ -25,8 +25,9 @@ await run(async () => {
   await Promise.all([
     report('Types', check('tsc', '-b')),
     report('Style', check('biome', 'check', '--error-on-warnings', '.')),
-    report('Who imports whom', check('depcruise', '--config', 'scripts/importRules.mjs', 'src')),
+    report('Who imports whom', check('depcruise', 'src')),
     report('Unused code', check('knip')),
+    report('Nothing of this machine', noTraces()),
     report('Unit tests', tests(join(folder, 'unit.json'))),
   ]);
   // Alone, since they look at the clock.
@@ -50,6 +51,17 @@ function listen(command, ...args) {
 async function check(...line) {
   const { code, output } = await listen(...line);
   return { passed: code ? 0 : 1, failed: code ? 1 : 0, output };
+}
+
+/** No file may speak of where this copy lies or where its packages came from. @returns {Promise<Outcome>} */
+async function noTraces() {
+  const { output: registry } = await listen('npm', 'config', 'get', 'registry');
+  const traces = [join(dirname(root), '/'), new URL(registry.trim()).host];
+  // Names that any machine has tell nothing.
+  const telling = traces.filter((trace) => !/^\/((tmp|root|home|opt|srv)\/)?$|^registry.npmjs.org$/.test(trace));
+  if (!telling.length) return { passed: 1, failed: 0, output: '' };
+  const { output } = await listen('git', 'grep', '-nIF', ...telling.flatMap((trace) => ['-e', trace]));
+  return { passed: output ? 0 : 1, failed: output ? 1 : 0, output };
 }
 
 /** A test that was left out has failed, and so has a run that ended without saying how. @param {string} record @param {string[]} args */
