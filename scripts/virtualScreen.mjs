@@ -203,6 +203,8 @@ export class VirtualScreen {
       stdio: ['pipe', 'pipe', log],
     });
     closeSync(log);
+    // One that is ended with something unread breaks its pipe.
+    for (const stream of program.stdio) stream?.on('error', () => {});
     this.#running.push({ program, ended: new Promise((resolve) => program.once('close', resolve)) });
     return program;
   }

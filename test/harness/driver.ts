@@ -1,6 +1,8 @@
 import { connect, type Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Rectangle } from '../../src/shell/desktop.ts';
+import type { DriverEvent } from '../../src/shell/driver.ts';
+import type { DialogAnswer, MenuName, Shown } from '../../src/shell/witness.ts';
 
 export interface WindowReport {
   id: number;
@@ -13,26 +15,14 @@ export interface WindowReport {
   clickThrough: boolean;
 }
 
-/** What was shown or handed to the system since the last look. */
-export interface Shown {
-  dialogs: Record<string, unknown>[];
-  notifications: Record<string, unknown>[];
-  opened: string[];
-  clipboard: string | null;
-  trayMenu: MenuEntry[];
-  contextMenu: MenuEntry[];
-}
-
-export type MenuEntry = { type: 'separator' } | { label: string; enabled?: boolean };
-
 interface Methods {
   windows(params: Record<string, never>): WindowReport[];
   evaluate(params: { window: number | string; expression: string }): unknown;
   screenshot(params: { window?: number | string }): { png: string };
-  answerDialog(params: { answer: number | string | null }): true;
+  answerDialog(params: { answer: DialogAnswer }): true;
   shown(params: Record<string, never>): Shown;
-  chooseMenu(params: { menu: 'tray' | 'context'; label: string }): boolean;
-  emit(params: { event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'activate' }): true;
+  chooseMenu(params: { menu: MenuName; label: string }): boolean;
+  emit(params: { event: DriverEvent }): true;
   quit(params: Record<string, never>): true;
 }
 

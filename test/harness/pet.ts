@@ -3,7 +3,9 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { type ScreenOptions, startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScreen.mjs';
-import { Driver, type Shown } from './driver.ts';
+import type { DriverEvent } from '../../src/shell/driver.ts';
+import type { DialogAnswer, Shown } from '../../src/shell/witness.ts';
+import { Driver } from './driver.ts';
 import { Hand } from './hand.ts';
 import { until } from './until.ts';
 import { AppWindow } from './window.ts';
@@ -65,7 +67,8 @@ export class Pet {
   async start(): Promise<void> {
     const socket = join(this.screen.runtime, 'driver');
     await rm(socket, { force: true });
-    const child = spawn('node', [join(root, 'out/main/index.js')], {
+    // Should the test be killed, the system ends the application too.
+    const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'node', join(root, 'out/main/index.js')], {
       env: { ...this.screen.environment, ...this.#environment, VANTREL_E2E_DRIVER: socket },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
@@ -119,7 +122,7 @@ export class Pet {
   }
 
   /** The next dialog gets this answer: the index of a button, a path, or null for cancel. */
-  async answerDialog(answer: number | string | null): Promise<void> {
+  async answerDialog(answer: DialogAnswer): Promise<void> {
     await this.#call.call('answerDialog', { answer });
   }
 
@@ -128,7 +131,7 @@ export class Pet {
     return this.#call.call('shown', {});
   }
 
-  async emit(event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'activate'): Promise<void> {
+  async emit(event: DriverEvent): Promise<void> {
     await this.#call.call('emit', { event });
   }
 
