@@ -23,6 +23,8 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly #folders: Record<FolderName, string>;
   readonly #version: string;
   readonly #loginItem: LoginItem;
+  /** A second launch ends only when the first one knows of it. */
+  #otherCalled = Promise.resolve();
 
   constructor(options: LinuxAppOptions) {
     super();
@@ -78,7 +80,9 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   requestSingleInstanceLock(): boolean {
-    return takeInstanceLock(this.getPath('userData'), () => this.emit('second-instance'));
+    const { isOurs, called } = takeInstanceLock(this.getPath('userData'), () => this.emit('second-instance'));
+    this.#otherCalled = called;
+    return isOurs;
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {
@@ -94,7 +98,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     this.emit('before-quit', { preventDefault: () => (held = true) });
     if (held) return;
     this.emit('will-quit');
-    this.exit(Number(process.exitCode ?? 0));
+    void this.#otherCalled.then(() => this.exit(Number(process.exitCode ?? 0)));
   }
 
   /** The host ends when its pipe closes. */

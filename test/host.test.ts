@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { PublicConfig } from '../src/shared/config.ts';
+import { startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+
+test('what the user chooses is there at once everywhere, and again at the next start', async () => {
+  const pet = await startPet();
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  expect((await settings.report()).title).toBe('Vantrel Pal · Settings');
+  const page = await pet.window('pet');
+  await page.evaluate('void api.onPetNameChanged((name) => { document.title = name })');
+  await settings.evaluate(`api.setPetName(' Momo ')`);
+  await until('the new name in the pet page', () => page.evaluate(`document.title === 'Momo'`));
+  await settings.evaluate(`api.setLanguagePreference('zh')`);
+  expect((await settings.report()).title).toBe('梵特尔 · 设置');
+  expect((await pet.shown()).trayMenu).toContainEqual(expect.objectContaining({ label: '显示 / 隐藏宠物' }));
+  expect(await pet.quit()).toBe(0);
+
+  await pet.start();
+  const config = await (await pet.window('pet')).evaluate<PublicConfig>('api.getConfig()');
+  expect(config).toMatchObject({ petName: 'Momo', effectiveLanguage: 'zh' });
+});
+
+test('a second launch brings the hidden pet forward and ends', async () => {
+  const pet = await startPet();
+  const page = await pet.window('pet');
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to hide', async () => !(await page.report()).visible);
+  const program = join(import.meta.dirname, '../out/main/index.js');
+  const second = spawn('node', [program], { env: pet.screen.environment, stdio: 'ignore' });
+  expect(await once(second, 'exit')).toEqual([0, null]);
+  await until('the pet to come forward', async () => (await page.report()).visible);
+});
+
+test('a page reaches nothing but the calls of its own window', async () => {
+  const pet = await startPet();
+  await pet.chooseInTray('Settings…');
+  await pet.chooseInTray('Conversation Center…');
+  const calls = await Promise.all(
+    ['pet', 'settings', 'chat'].map(async (role) =>
+      (await pet.window(role)).evaluate<[number, string]>('[Object.keys(api).length, typeof vantrelHost]'),
+    ),
+  );
+  expect(calls).toEqual([
+    [65, 'undefined'],
+    [108, 'undefined'],
+    [24, 'undefined'],
+  ]);
+  const page = await pet.window('pet');
+  await expect(page.evaluate('api.moveWindow(1e9, 0), api.setPetWindowExpanded("wide")')).rejects.toThrow(
+    'IPC 参数不合法',
+  );
+});
