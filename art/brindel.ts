@@ -49,7 +49,7 @@ function bud(root: Point, angle: number, length: number, width: number): Bud {
 }
 const buds = [bud([808, 664], 82, 136, 146), bud([740, 780], 100, 104, 100)];
 /** Facing right they look out behind the berry, facing left they lie on it. */
-const farBuds = [bud([184, 672], -82, 104, 140), bud([222, 772], -98, 86, 100)];
+const farBuds = [bud([166, 672], -82, 104, 140), bud([206, 770], -98, 86, 100)];
 const nearBuds = [bud([330, 650], -98, 130, 140), bud([420, 752], -112, 100, 98)];
 
 /** The five-pointed crown that every berry keeps from its flower; `flat` is its height as a share of its width. */

@@ -8,10 +8,10 @@ export const inset = (svg: string, x: number, y: number, width: number): string 
 
 /** The smaller the icon, the heavier the line; in the smallest ones the eyes fall on whole pixels. */
 const trays: Record<number, Pose> = {
-  16: { frame: [170, 74, 821, 821], line: 58, face: { eyes: 'dot', eyeSize: 1.06, mouth: 'none' } },
-  22: { frame: [166, 85, 806, 806], line: 48, face: { eyes: 'dot', eyeSize: 1.1, mouth: 'none' } },
-  32: { frame: [164, 92, 820, 820], line: 42, face: { eyeSize: 1.45 } },
-  48: { frame: [164, 92, 820, 820], line: 36, face: { eyeSize: 1.35 } },
+  16: { frame: [170, 74, 821, 821], line: 58, face: { eyes: 'bead', eyeSize: 1.2, mouth: 'none' } },
+  22: { frame: [166, 85, 806, 806], line: 48, face: { eyes: 'bead', eyeSize: 1.15, mouth: 'none' } },
+  32: { frame: [164, 92, 820, 820], line: 42, face: { eyeSize: 1.2 } },
+  48: { frame: [164, 92, 820, 820], line: 36, face: { eyeSize: 1.15 } },
 };
 
 export function trayIcon(size: number): string {
@@ -29,12 +29,12 @@ export function appIcon(): string {
       const reach = i % 2 ? far * 0.62 : far;
       return [408 + reach * Math.cos(angle), 112 + reach * Math.sin(angle)];
     });
-  const figure = draw('mossbell', { line: 26, squash: -0.06, marker: 12, face: { eyeSize: 1.2, gaze: [0, -8] } });
+  const figure = draw('mossbell', { line: 26, squash: -0.06, marker: 12, face: { eyeSize: 1.08, gaze: [0, -8] } });
   return [
     '<svg xmlns="http://www.w3.org/2000/svg" width="512" height="512" viewBox="0 0 512 512">',
     `<clipPath id="tile"><rect ${tile}/></clipPath><g clip-path="url(#tile)"><rect ${tile} fill="#786999"/>`,
     `<rect x="-24" y="-24" width="490" height="490" rx="130" fill="#a698bf"/><path d="${path(gloss)}" fill="#cfc5e1"/>`,
     `<path d="${path(star(56))}" fill="#786999"/><path d="${path(star(31))}" fill="#483663"/>`,
-    `${inset(figure, -24, 62, 560)}</g><rect ${tile} fill="none" stroke="#38213f" stroke-width="14"/></svg>`,
+    `${inset(figure, -62, 44, 640)}</g><rect ${tile} fill="none" stroke="#38213f" stroke-width="14"/></svg>`,
   ].join('');
 }

@@ -144,9 +144,9 @@ export const mossbell: Character = {
       body: [sideBody],
       middle: sideMiddle,
       face: {
-        eyes: [{ at: [692, 578], narrow: 0.92, side: -1 }],
-        mouth: { at: [822, 666], atEdge: true },
-        cheeks: [[634, 700]],
+        eyes: [{ at: [680, 576], narrow: 0.92, side: -1 }],
+        mouth: { at: [796, 664], atEdge: true },
+        cheeks: [[622, 700]],
       },
       // Facing right, the fin is on the near side; facing left, only its tips look out behind the back.
       draw(pen) {

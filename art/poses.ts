@@ -82,13 +82,13 @@ export const mossbellReturnLeft: Pose = {
   lift: 50,
   size: 0.95,
   air: 1,
-  turn: -14,
-  lean: -14,
+  turn: -22,
+  lean: -12,
   squash: -0.06,
   marker: 20,
   tuft: 40,
   drag: [60, 30],
-  face: { eyes: 'happy', mouth: 'open', mouthSize: 1.2, gaze: [-4, -24] },
+  face: { eyes: 'happy', mouth: 'open', mouthSize: 1.2, gaze: [10, -16] },
 };
 
 /** Small pictures want large eyes and no empty margin. */

@@ -53,9 +53,9 @@ export function openEye({ size: [w, h], look: [right, down] = [0, 0] }: EyeState
 }
 
 const arc = (w: number, h: number, ends: number, middle: number) =>
-  d`M${-w * 0.54} ${h * ends}Q0 ${h * middle} ${w * 0.54} ${h * ends}`;
+  d`M${-w * 0.47} ${h * ends}Q0 ${h * middle} ${w * 0.47} ${h * ends}`;
 
-export type EyeName = 'open' | 'dot' | 'happy' | 'asleep' | 'blink' | 'squeezed' | 'cross' | 'spiral';
+export type EyeName = 'open' | 'bead' | 'happy' | 'asleep' | 'blink' | 'squeezed' | 'cross' | 'spiral';
 const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> = {
   open(state, colours) {
     const { lid = 0, slant = 0, side } = state;
@@ -73,10 +73,13 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
     return [...marks, { d: lash + cover, fill: colours.skin }, line(lash, colours.ink, 16)];
   },
   /** For icons. */
-  dot: ({ size: [w, h] }, { ink }) => [{ d: egg(w, h), fill: ink }],
+  bead: ({ size: [w, h] }, { ink }) => [
+    { d: egg(w, h), fill: ink },
+    { d: oval(-w * 0.2, -h * 0.24, w * 0.24, h * 0.18), fill: '#ffffff' },
+  ],
   happy: ({ size: [w, h] }, { ink }) => [
     line(
-      d`M${-w * 0.54} ${h * 0.18}Q${-w * 0.38} ${-h * 0.26} 0 ${-h * 0.26}Q${w * 0.38} ${-h * 0.26} ${w * 0.54} ${h * 0.18}`,
+      d`M${-w * 0.46} ${h * 0.14}Q${-w * 0.33} ${-h * 0.24} 0 ${-h * 0.24}Q${w * 0.33} ${-h * 0.24} ${w * 0.46} ${h * 0.14}`,
       ink,
       22,
     ),
@@ -84,14 +87,18 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
   asleep: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.1, 0.46), ink, 20)],
   blink: ({ size: [w, h] }, { ink }) => [line(arc(w, h, 0.12, 0.38), ink, 20)],
   squeezed: ({ size: [w, h], side }, { ink }) => [
-    line(d`M${side * w * 0.46} ${-h * 0.26}L${-side * w * 0.4} 0L${side * w * 0.46} ${h * 0.26}`, ink, 21),
+    line(d`M${side * w * 0.42} ${-h * 0.23}L${-side * w * 0.36} 0L${side * w * 0.42} ${h * 0.23}`, ink, 21),
   ],
   cross: ({ size: [w, h] }, { ink }) => [
-    line(d`M${-w * 0.42} ${-h * 0.3}L${w * 0.42} ${h * 0.3}M${w * 0.42} ${-h * 0.3}L${-w * 0.42} ${h * 0.3}`, ink, 22),
+    line(
+      d`M${-w * 0.34} ${-h * 0.25}L${w * 0.34} ${h * 0.25}M${w * 0.34} ${-h * 0.25}L${-w * 0.34} ${h * 0.25}`,
+      ink,
+      22,
+    ),
   ],
   spiral({ size: [w], side }, { ink }) {
     const turns = Array.from({ length: 49 }, (_, i) => {
-      const [angle, far] = [(i / 48) * Math.PI * 4.4, w * 0.64 * (0.04 + (0.96 * i) / 48)];
+      const [angle, far] = [(i / 48) * Math.PI * 4.4, w * 0.54 * (0.04 + (0.96 * i) / 48)];
       return d`${side * far * Math.cos(angle)} ${far * Math.sin(angle)}`;
     });
     return [line(`M${turns.join('L')}`, ink, 15)];
@@ -143,9 +150,9 @@ const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
       line(lips, colours.ink, 16),
     ];
   },
-  loll: (colours) => tongueOut(colours, 'M-2 8L2 54Q8 80 32 76Q54 70 50 44L42 2', 'M-50 -4Q-14 16 58 -6'),
+  loll: (colours) => tongueOut(colours, 'M-2 8L2 54Q8 80 32 76Q54 70 50 44L42 2', 'M-46 -4Q-14 16 54 -6'),
   /** For a body that lies on its back: the tongue falls over the upper lip. */
-  fallen: (colours) => tongueOut(colours, 'M-26 4L-24 -44Q-20 -70 0 -70Q22 -70 24 -44L26 4', 'M-52 -6Q0 16 52 -6'),
+  fallen: (colours) => tongueOut(colours, 'M-26 4L-24 -44Q-20 -70 0 -70Q22 -70 24 -44L26 4', 'M-42 -4Q0 14 42 -4'),
   /** A sleeper's lips; the bubble at their corner is a mark of its own. */
   snore: ({ ink }) => [line('M-40 0Q-20 16 4 4', ink, 16)],
 };
@@ -156,8 +163,9 @@ export const mouthMarks = (name: MouthName, colours: FaceColours): Mark[] => mou
 export function snoreBubble(size: number, { ink }: FaceColours): Mark[] {
   if (size >= 2) {
     const ray = (angle: number) =>
-      [66, 104].map((far) => d`${84 + far * Math.cos(angle)} ${-8 + far * 0.8 * Math.sin(angle)}`).join('L');
-    return [line(Array.from({ length: 7 }, (_, i) => `M${ray((i * Math.PI) / 3.5)}`).join(''), ink, 14)];
+      [64, 100].map((far) => d`${88 + far * Math.cos(angle)} ${-8 + far * 0.8 * Math.sin(angle)}`).join('L');
+    const rays = Array.from({ length: 6 }, (_, i) => `M${ray((i + 0.5) * (Math.PI / 3))}`).join('');
+    return [line(rays, ink, 30), line(rays, '#d9f1fb', 12)];
   }
   return [
     {
