@@ -1,80 +1,20 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
-import { Emitter } from '../../shared/emitter.ts';
 import { type LiftMoveRequest, liftModes, type PetPosition } from '../../shared/petWindow.ts';
-import type { DesktopWindow, Display, PageEvents, Rectangle, WindowEvents } from '../../shell/desktop.ts';
-import { DisplayList } from '../../shell/displayList.ts';
+import type { Display } from '../../shell/desktop.ts';
+import { display, MemoryDesktop } from '../../shell/memory/index.ts';
+import { OpenWindows } from '../windows/openWindows.ts';
 import { PetWindowController } from './petWindowController.ts';
 import { isReachable } from './remembering.ts';
 import { bottomOf, listWorkAreas, rightOf } from './workAreas.ts';
 
-const display = (id: number, x: number, y: number, width: number, height: number): Display => ({
-  id,
-  bounds: { x, y, width, height },
-  workArea: { x, y, width, height: height - 40 },
-  scaleFactor: 1,
-  rotation: 0,
-});
+/** Windows tell what happened to them a moment later. */
+const events = () => new Promise<void>((done) => setImmediate(done));
 
-class Desk extends DisplayList {
-  #all: Display[] = [];
-  constructor(displays: Display[]) {
-    super(async () => ({ x: 0, y: 0 }));
-    this.attach(displays);
-  }
-  attach(all: Display[]) {
-    this.#all = all;
-    this.update({ all, primary: all[0]!.id });
-  }
-  unplug = (id: number) => this.attach(this.#all.filter((one) => one.id !== id));
-  change = (changed: Display) => this.attach(this.#all.map((one) => (one.id === changed.id ? changed : one)));
-}
-
-class StandInWindow extends Emitter<WindowEvents> {
-  reloads = 0;
-  readonly page = Object.assign(new Emitter<PageEvents>(), { reload: () => void this.reloads++ });
-  clickThrough = false;
-  #bounds: Rectangle;
-  #visible = false;
-  #destroyed = false;
-  constructor(bounds: Rectangle) {
-    super();
-    this.#bounds = bounds;
-  }
-  getBounds = () => ({ ...this.#bounds });
-  setBounds = (bounds: Rectangle) => {
-    this.#bounds = JSON.parse(JSON.stringify(bounds));
-    this.emit('move');
-  };
-  setPosition = (x: number, y: number) => this.setBounds({ ...this.#bounds, x, y });
-  isVisible = () => this.#visible;
-  isDestroyed = () => this.#destroyed;
-  show = () => this.#toggle(true);
-  showInactive = () => this.#toggle(true);
-  hide = () => this.#toggle(false);
-  close = () => {
-    if (this.#destroyed) return;
-    this.#destroyed = true;
-    this.emit('closed');
-  };
-  setAlwaysOnTop = () => {};
-  setVisibleOnAllWorkspaces = () => {};
-  setIgnoreMouseEvents = (ignore: boolean) => {
-    this.clickThrough = ignore;
-  };
-  #toggle(visible: boolean) {
-    if (this.#visible === visible) return;
-    this.#visible = visible;
-    this.emit(visible ? 'show' : 'hide');
-  }
-}
-
-function startPet(displays: Display[], saved: PetPosition | null = null) {
-  const desk = new Desk(displays);
+async function startPet(displays: Display[], saved: PetPosition | null = null) {
+  const { screen, windows } = new MemoryDesktop({ displays });
   const clock = new ManualClock();
-  const opened: Partial<Record<string, StandInWindow>> = {};
-  const pushes: [string, unknown][] = [];
   const positions = {
     saved,
     getPetPosition: () => positions.saved,
@@ -82,35 +22,28 @@ function startPet(displays: Display[], saved: PetPosition | null = null) {
       positions.saved = JSON.parse(JSON.stringify({ x, y, windowHeight, ...extra }));
     },
   };
+  const open = new OpenWindows({ desktop: { windows }, bridgeFolder: '/' });
   const controller = new PetWindowController({
-    screen: desk,
-    windows: {
-      open(role, { x = 0, y = 0, width, height }) {
-        const window = new StandInWindow({ x, y, width, height });
-        opened[role] = window;
-        return window as unknown as DesktopWindow;
-      },
-      loadRendererPage: async () => {},
-      forwardRendererConsole() {},
-    },
-    push: (channel, payload) => void pushes.push([channel, payload]),
+    screen,
+    windows: open,
+    push: open.push,
     positions,
     log: { logInfo() {}, logError() {} },
     clock,
     random: () => 0.4,
   });
   controller.createPetWindow();
-  const window = opened.pet!;
-  window.emit('ready-to-show');
-  return { controller, desk, clock, window, opened, pushes, positions };
+  await events();
+  const window = windows.find('pet');
+  return { controller, screen, clock, window, windows, positions, pushes: window.page.received };
 }
 
-const main = display(1, 0, 0, 1920, 1080);
-const right = display(2, 1920, 0, 1280, 1080);
+const main = display(1, { x: 0, y: 0, width: 1920, height: 1080 });
+const right = display(2, { x: 1920, y: 0, width: 1280, height: 1080 });
 const dockedLeft = { x: 0, y: 410, windowHeight: 220, edge: 'left', edgeOffsetRatio: 0.5, displayId: 1 } as const;
 const home = { x: 0, y: 410, width: 320, height: 220 };
 
-type Pet = ReturnType<typeof startPet>;
+type Pet = Awaited<ReturnType<typeof startPet>>;
 
 /** Carries the lifted pet to the right, at this speed, for 200 ms. */
 function carry({ controller, clock }: Pet, start: [number, number], speed: number): LiftMoveRequest {
@@ -131,8 +64,8 @@ const throwIt = (pet: Pet) => {
 
 const thrown = (pet: Pet) => expect(throwIt(pet)).toMatchObject({ kind: 'toss' });
 
-test('a dragged pet jumps onto the edge it is let go at, and is remembered there', () => {
-  const { controller, window, positions, pushes } = startPet([main], { x: 700, y: 300, windowHeight: 220 });
+test('a dragged pet jumps onto the edge it is let go at, and is remembered there', async () => {
+  const { controller, window, positions, pushes } = await startPet([main], { x: 700, y: 300, windowHeight: 220 });
   expect(controller.setPetExpanded(true)).toBe('expanded-above');
   const { position } = controller.beginPetDrag();
   expect(position).toEqual([700, 300]);
@@ -145,8 +78,8 @@ test('a dragged pet jumps onto the edge it is let go at, and is remembered there
   expect(pushes.at(-1)).toEqual(['pet:windowStateChanged', controller.currentPetWindowState()]);
 });
 
-test('a pet with a bubble has it again after the drag', () => {
-  const { controller, window } = startPet([main], { x: 700, y: 300, windowHeight: 220 });
+test('a pet with a bubble has it again after the drag', async () => {
+  const { controller, window } = await startPet([main], { x: 700, y: 300, windowHeight: 220 });
   controller.setPetExpanded(true);
   controller.beginPetDrag();
   controller.movePetWindow(800, 310);
@@ -154,19 +87,20 @@ test('a pet with a bubble has it again after the drag', () => {
   expect(window.getBounds()).toEqual({ x: 800, y: 91, width: 320, height: 440 });
 });
 
-test('the place of a moving window is written once, when it rests', () => {
-  const { clock, window, positions } = startPet([main]);
-  window.setPosition(500, 300);
-  clock.advance(399);
-  window.setPosition(510, 300);
-  clock.advance(399);
+test('the place of a moving window is written once, when it rests', async () => {
+  const { clock, window, positions } = await startPet([main]);
+  for (const x of [500, 510]) {
+    window.setPosition(x, 300);
+    await events();
+    clock.advance(399);
+  }
   expect(positions.saved).toBeNull();
   clock.advance(1);
   expect(positions.saved).toEqual({ x: 510, y: 300, windowHeight: 220, edge: 'free', displayId: 1 });
 });
 
 test('a lap leads around the screen and home', async () => {
-  const { controller, clock, window, pushes } = startPet([main], dockedLeft);
+  const { controller, clock, window, pushes } = await startPet([main], dockedLeft);
   const lap = controller.runPetDockPatrol();
   expect(await controller.runPetDockPatrol()).toEqual({ started: false, completed: false });
   const edges = new Set<string>();
@@ -184,11 +118,15 @@ test.each<[string, (pet: Pet) => unknown, object]>([
   ['a drag', ({ controller }) => controller.beginPetDrag(), { edge: 'top' }],
   ['a bubble', ({ controller }) => controller.setPetExpanded(true), { edge: 'top', layout: 'expanded-below' }],
   ['hiding', ({ controller }) => controller.hidePetWindow(), { edge: 'top' }],
-  ['a smaller screen', ({ desk }) => desk.change(display(1, 0, 0, 1000, 700)), { edge: 'top' }],
+  [
+    'a smaller screen',
+    ({ screen }) => screen.change(display(1, { x: 0, y: 0, width: 1000, height: 700 })),
+    { edge: 'top' },
+  ],
   ['a lift', ({ controller }) => controller.beginPetLift({ mode: 'toss' }), { edge: 'free' }],
   ['closing', ({ window }) => window.close(), { edge: 'free' }],
 ])('%s ends a lap where the pet is', async (_name, interrupt, state) => {
-  const pet = startPet([main], dockedLeft);
+  const pet = await startPet([main], dockedLeft);
   const lap = pet.controller.runPetDockPatrol();
   while (pet.controller.currentPetWindowState().edge !== 'top') pet.clock.advance(100);
   pet.clock.advance(1000);
@@ -201,10 +139,10 @@ test.each<[string, (pet: Pet) => unknown, object]>([
   expect(y).toBe(0);
 });
 
-test('a thrown pet flies, lands and docks at home', () => {
-  const pet = startPet([main, right], dockedLeft);
+test('a thrown pet flies, lands and docks at home', async () => {
+  const pet = await startPet([main, right], dockedLeft);
   thrown(pet);
-  expect(pet.window.clickThrough).toBe(true);
+  expect(pet.window.mouse).toBe('forwarded');
   const phases = () =>
     pet.pushes.flatMap(([channel, payload]) => (channel === 'pet:tossStateChanged' ? [payload] : []));
   pet.clock.advance(5000);
@@ -212,13 +150,13 @@ test('a thrown pet flies, lands and docks at home', () => {
   expect(phases()[1]).toMatchObject({ phase: 'outbound', planId: 'pet-toss-1', scale: 1 });
   expect(phases().at(-1)).toMatchObject({ phase: 'idle', planId: null });
   expect(pet.window.getBounds()).toEqual(home);
-  expect(pet.window.clickThrough).toBe(false);
+  expect(pet.window.mouse).toBe('taken');
   expect(pet.controller.currentPetWindowState().edge).toBe('left');
   expect(pet.positions.saved).toEqual(dockedLeft);
 });
 
-test('a pet that is put down gently stays there', () => {
-  const pet = startPet([main], dockedLeft);
+test('a pet that is put down gently stays there', async () => {
+  const pet = await startPet([main], dockedLeft);
   pet.controller.beginPetLift({ mode: 'toss' });
   expect(pet.controller.beginPetLift({ mode: 'toss' })).toEqual({ started: false, position: [0, 410], stage: null });
   const release = { ...carry(pet, [700, 300], 200), reducedMotion: false };
@@ -232,8 +170,8 @@ test('a pet that is put down gently stays there', () => {
   expect(pet.window.getBounds()).toMatchObject({ x: 1600, y: 300 });
 });
 
-test('a game has the whole screen, until it is over', () => {
-  const { controller, window, pushes } = startPet([main], { ...dockedLeft, edge: 'bottom' });
+test('a game has the whole screen, until it is over', async () => {
+  const { controller, window, pushes } = await startPet([main], { ...dockedLeft, edge: 'bottom' });
   const { stage, position } = controller.beginPetLift({ mode: 'burrow' });
   expect([position, stage]).toEqual([
     [0, 0],
@@ -245,7 +183,7 @@ test('a game has the whole screen, until it is over', () => {
   controller.movePetWindow(5, 5);
   expect(window.getBounds()).toEqual(main.workArea);
   expect(controller.enterPetFullscreenStage()).toBe(true);
-  expect(window.clickThrough).toBe(true);
+  expect(window.mouse).toBe('forwarded');
   controller.cancelPetLift();
   expect(window.getBounds()).toEqual({ ...home, x: 800, y: 820 });
   expect(pushes.slice(-2).map(([, payload]) => payload)).toMatchObject([{ edge: 'bottom' }, { phase: 'idle' }]);
@@ -256,13 +194,14 @@ test.each<[string, (pet: Pet) => void]>([
   ['the screen is locked', ({ controller }) => controller.cancelPetLift()],
   ['the pet is hidden', ({ window }) => window.hide()],
   ['its page breaks', ({ window }) => window.page.emit('render-process-gone', 'crashed')],
-  ['a display is turned', ({ desk }) => desk.change(display(2, 1920, 0, 1080, 1280))],
-  ['another display is unplugged', ({ desk }) => desk.unplug(2)],
-])('a flying pet is home at once when %s', (_name, interrupt) => {
-  const pet = startPet([main, right], dockedLeft);
+  ['a display is turned', ({ screen }) => screen.change(display(2, { x: 1920, y: 0, width: 1080, height: 1280 }))],
+  ['another display is unplugged', ({ screen }) => screen.detach(2)],
+])('a flying pet is home at once when %s', async (_name, interrupt) => {
+  const pet = await startPet([main, right], dockedLeft);
   thrown(pet);
   pet.clock.advance(300);
   interrupt(pet);
+  await events();
   expect(pet.window.getBounds()).toEqual(home);
   pet.clock.advance(5000);
   expect(pet.window.getBounds()).toEqual(home);
@@ -273,55 +212,60 @@ test.each<[string, (pet: Pet) => void]>([
   ['resting', () => {}],
   ['flying', thrown],
   ['with a bubble', ({ controller }) => void controller.setPetExpanded(true)],
-])('a pet that is %s when its display goes finds a new place', (_name, prepare) => {
-  const pet = startPet([main, right], { ...dockedLeft, x: 1920, displayId: 2 });
+])('a pet that is %s when its display goes finds a new place', async (_name, prepare) => {
+  const pet = await startPet([main, right], { ...dockedLeft, x: 1920, displayId: 2 });
   prepare(pet);
-  pet.desk.unplug(2);
+  pet.screen.detach(2);
   expect(pet.window.getBounds()).toMatchObject({ x: 0, y: 410 });
   expect(pet.positions.saved).toEqual(dockedLeft);
 });
 
-test('files are taken where the character is, except while it is carried', () => {
-  const pet = startPet([main], dockedLeft);
-  const { controller, opened, pushes } = pet;
-  const target = () => opened['pet-drop']!;
+test('files are taken where the character is, except while it is carried', async () => {
+  const pet = await startPet([main], dockedLeft);
+  const { controller, pushes } = pet;
+  const target = () => pet.windows.find('pet-drop');
   controller.setDropTargetBounds({ x: 20.4, y: 30, width: 100, height: 90 });
   expect([target().isVisible(), target().getBounds()]).toEqual([true, { x: 20, y: 440, width: 100, height: 90 }]);
 
   controller.beginPetLift({ mode: 'toss' });
   carry(pet, [300, 300], 0);
   controller.setDropTargetBounds({ x: 25, y: 30, width: 100, height: 90 });
+  await events();
   expect(target().isVisible()).toBe(false);
   controller.cancelPetLift();
   expect([target().isVisible(), target().getBounds().x]).toEqual([true, 25]);
 
   pet.window.hide();
+  await events();
   expect(target().isVisible()).toBe(false);
   pet.window.show();
+  await events();
   const first = target();
   controller.setDesktopArchiveActive(false);
   expect([first.isDestroyed(), pushes.at(-1)]).toEqual([true, ['pet:desktopArchiveDragActive', false]]);
   controller.setDesktopArchiveActive(true);
   expect([target() === first, target().isVisible()]).toEqual([false, true]);
   pet.window.close();
-  expect(target().isDestroyed()).toBe(true);
+  await events();
+  expect(pet.windows.open).toEqual([]);
 });
 
-test('a page that dies is loaded again at once, and after a second death when the pet is called', () => {
-  const { window, clock, controller } = startPet([main]);
+test('a page that dies is loaded again at once, and after a second death when the pet is called', async () => {
+  const { window, clock, controller } = await startPet([main]);
   const die = () => window.page.emit('render-process-gone', 'crashed');
   window.show();
   die();
   clock.advance(60_000);
   die();
-  expect([window.reloads, window.isVisible()]).toEqual([2, true]);
+  expect([window.page.reloads, window.isVisible()]).toEqual([2, true]);
   clock.advance(59_999);
   die();
-  expect([window.reloads, window.isVisible()]).toEqual([2, false]);
-  controller.togglePetWindow();
-  controller.togglePetWindow();
-  controller.togglePetWindow();
-  expect([window.reloads, window.isVisible()]).toEqual([3, true]);
+  expect([window.page.reloads, window.isVisible()]).toEqual([2, false]);
+  for (let press = 0; press < 3; press++) {
+    controller.togglePetWindow();
+    await events();
+  }
+  expect([window.page.reloads, window.isVisible()]).toEqual([3, true]);
 });
 
 /** No desktop shows two displays at one place, unless they show the same. */
@@ -357,7 +301,7 @@ const desks = fc
         above: [beside.x + shift, beside.y - height - gap],
         below: [beside.x + shift, beside.y + beside.height + gap],
       }[side] as [number, number];
-      all.push({ ...display(index + 1, x, y, width, height), scaleFactor });
+      all.push(display(index + 1, { x, y, width, height }, { scaleFactor }));
     }
     return withoutOverlaps(all);
   });
@@ -408,38 +352,40 @@ const happenings = fc.oneof(
   ),
   desks.map(
     (displays) =>
-      ({ desk }: Pet) =>
-        desk.attach(displays),
+      ({ screen }: Pet) =>
+        screen.attach(displays),
   ),
-  fc.nat(3).map((index) => ({ desk }: Pet) => {
-    const [one, ...others] = desk.getAllDisplays().sort((a, b) => ((a.id + index) % 4) - ((b.id + index) % 4));
-    if (others.length) desk.unplug(one!.id);
+  fc.nat(3).map((index) => ({ screen }: Pet) => {
+    const [one, ...others] = screen.getAllDisplays().sort((a, b) => ((a.id + index) % 4) - ((b.id + index) % 4));
+    if (others.length) screen.detach(one!.id);
   }),
-  fc.nat(3).map((index) => ({ desk }: Pet) => {
-    const all = desk.getAllDisplays();
+  fc.nat(3).map((index) => ({ screen }: Pet) => {
+    const all = screen.getAllDisplays();
     const turned = all[index % all.length]!;
     const { x, y, width, height } = turned.bounds;
     const others = all.filter((one) => one !== turned);
-    desk.attach(withoutOverlaps([display(turned.id, x, y, height, width), ...others]));
+    screen.attach(withoutOverlaps([display(turned.id, { x, y, width: height, height: width }), ...others]));
   }),
 );
 
-test('whatever happens to the pet and its displays, it ends where it can be reached, and comes back there', () => {
-  fc.assert(
-    fc.property(desks, fc.array(happenings, { maxLength: 14 }), (displays, events) => {
-      const pet = startPet(displays);
-      const { controller, clock, desk, window, positions } = pet;
-      for (const happen of events) happen(pet);
+test('whatever happens to the pet and its displays, it ends where it can be reached, and comes back there', async () => {
+  await fc.assert(
+    fc.asyncProperty(desks, fc.array(happenings, { maxLength: 14 }), async (displays, happened) => {
+      const pet = await startPet(displays);
+      const { controller, clock, screen, window, positions } = pet;
+      for (const happen of happened) {
+        happen(pet);
+        await events();
+      }
       controller.endPetDrag();
       clock.advance(100_000);
       controller.cancelPetLift();
-      clock.advance(1000);
-      const areas = listWorkAreas(desk);
-      expect(isReachable(window.getBounds(), areas)).toBe(true);
-      expect(window.clickThrough).toBe(false);
+      expect(isReachable(window.getBounds(), listWorkAreas(screen))).toBe(true);
+      expect(window.mouse).toBe('taken');
       expect(controller.setPetExpanded(false)).toBe('compact');
+      await events();
       clock.advance(1000);
-      const again = startPet(desk.getAllDisplays(), positions.saved);
+      const again = await startPet(screen.getAllDisplays(), positions.saved);
       expect(again.window.getBounds()).toEqual(window.getBounds());
       expect(again.controller.currentPetWindowState()).toEqual(controller.currentPetWindowState());
       expect(controller.beginPetLift({ mode: 'toss' }).started).toBe(true);
