@@ -133,6 +133,7 @@ export interface WindowOptions {
   role: string;
   /** Absolute path of the script that runs in a world of its own before the page. */
   bridge: string;
+  /** Stays until `setTitle`: the page's own title never takes its place. */
   title: string;
   width: number;
   height: number;
