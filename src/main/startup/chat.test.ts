@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
@@ -41,40 +41,6 @@ async function openCenter() {
   await pet().invoke('window:openConversation');
   return desktop.windows.find('chat').page;
 }
-
-function filesBelow(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .map((name) => join(folder, name))
-    .filter((path) => statSync(path).isFile());
-}
-
-test('a word said in an encrypted chat stands in no file, whoever repeats it', async () => {
-  const word = 'Zwetschgenmus绒毛';
-  const center = await openCenter();
-  expect(await center.invoke('conversation:setMode', { mode: 'encrypted' })).toMatchObject({ ok: true });
-  provider.reply = { text: [`${word}? `, `Yes, ${word}!`] };
-  expect(await say(word)).toMatchObject({ type: 'request-completed', content: `${word}? Yes, ${word}!` });
-  provider.reply = { status: 400, body: `I do not like "${word}"` };
-  expect(await say(`More ${word}`)).toMatchObject({ type: 'request-failed', error: { code: 'HTTP_BAD_REQUEST' } });
-  provider.reply = { body: `data: {"error":{"message":"${word}"}}\n\n` };
-  await say(word);
-
-  const { items } = (await center.invoke('conversation:list')) as ConversationListPage;
-  expect(items).toMatchObject([{ title: word, messageCount: 6 }]);
-  const page = (await center.invoke('conversation:getMessages', { conversationId: items[0]!.id })) as MessagePage;
-  expect(page.items.map(({ content }) => content?.includes(word))).toEqual([true, true, true, false, true, false]);
-  const files = filesBelow(home);
-  expect(files.map((path) => path.split('/').at(-1))).toEqual(
-    expect.arrayContaining(['config.json', 'conversations.sqlite3-wal', 'keyring.json']),
-  );
-  const readable = files.filter((path) => {
-    const file = readFileSync(path);
-    return ['Zwetschgenmus', '绒毛'].some((part) =>
-      (['utf8', 'utf16le'] as const).some((encoding) => file.includes(Buffer.from(part, encoding))),
-    );
-  });
-  expect(readable).toEqual([]);
-});
 
 test('what is stored is what the model said, to the character, however the network cuts it', {
   timeout: 30_000,

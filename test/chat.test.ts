@@ -1,0 +1,55 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { ConversationListPage, MessagePage } from '../src/shared/conversation.ts';
+import { startFakeProvider } from './fakes/provider.ts';
+import { startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+
+/** Files that hold the word, as whatever kind of text. */
+function filesWith(word: string, folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => {
+    const path = join(folder, name);
+    if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return false;
+    const file = readFileSync(path);
+    return (['utf8', 'utf16le'] as const).some((encoding) => file.includes(Buffer.from(word, encoding)));
+  });
+}
+
+test('a word said in an encrypted chat stands in no file, whoever repeats it, and is remembered', async () => {
+  const word = 'Zwetschgenmus绒毛';
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const pet = await startPet({ environment: { VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
+  const page = await pet.window('pet');
+  await pet.chooseInTray('Conversation Center…');
+  const center = await pet.window('chat');
+  await until('the chat to start', () => page.evaluate('api.isConversationAvailable()'));
+  expect(await center.evaluate(`api.setConversationMode({ mode: 'encrypted' })`)).toMatchObject({ ok: true });
+
+  const say = async () => {
+    expect(await page.evaluate(`api.sendConversation({ text: '${word}' })`)).toMatchObject({ ok: true });
+    await until('the reply', () => page.evaluate('api.getConversationSnapshot().then((now) => !now.activeRequest)'));
+  };
+  provider.reply = { text: [`${word}? `, `Yes, ${word}!`] };
+  await say();
+  provider.reply = { status: 400, body: `I do not like "${word}"` };
+  await say();
+  provider.reply = { body: `data: {"error":{"message":"${word}"}}\n\n` };
+  await say();
+  const { home, userData } = pet.screen;
+  expect([home, userData].flatMap((folder) => filesWith(word, folder))).toEqual([]);
+  expect(await pet.quit()).toBe(0);
+  expect([home, userData].flatMap((folder) => filesWith(word, folder))).toEqual([]);
+
+  await pet.start();
+  await pet.chooseInTray('Conversation Center…');
+  const again = await pet.window('chat');
+  const { items } = await until('the history', () =>
+    again.evaluate<ConversationListPage>('api.listConversations()').catch(() => null),
+  );
+  expect(items).toMatchObject([{ title: word, messageCount: 6 }]);
+  const request = JSON.stringify({ conversationId: items[0]?.id });
+  const messages = await again.evaluate<MessagePage>(`api.getConversationMessages(${request})`);
+  expect(messages.items[1]).toMatchObject({ status: 'complete', content: `${word}? Yes, ${word}!` });
+});
