@@ -4,6 +4,7 @@ import type Gtk from 'gi://Gtk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
+import { emptyPage } from './addresses.ts';
 
 export interface PageEvents {
   /** A text for main. */
@@ -25,7 +26,7 @@ export class Page {
   static readonly bridgeWorld = 'vantrel';
   readonly view: WebKit2.WebView;
   /** The address that the application asked for; it needs no further consent. */
-  #wanted = '';
+  #wanted = emptyPage;
   #failed = false;
 
   constructor(view: WebKit2.WebView, content: WebKit2.UserContentManager, events: PageEvents) {
@@ -38,7 +39,8 @@ export class Page {
     hear('drawn', (size) => events.drawn(JSON.parse(size)));
     view.connect('load-changed', (_, event: number) => {
       if (event === WebKit2.LoadEvent.STARTED) this.#failed = false;
-      if (event === WebKit2.LoadEvent.FINISHED && !this.#failed) events.loaded(view.get_uri() ?? '', null);
+      const url = view.get_uri() ?? emptyPage;
+      if (event === WebKit2.LoadEvent.FINISHED && !this.#failed && url !== emptyPage) events.loaded(url, null);
     });
     view.connect('load-failed', (_, _event: number, url: string, error: GLib.Error) => {
       this.#failed = true;

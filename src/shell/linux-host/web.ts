@@ -1,13 +1,23 @@
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { SchemePrivileges, SchemeRequest } from '../desktop.ts';
-import { pageScheme } from './addresses.ts';
+import { emptyPage, pageScheme } from './addresses.ts';
+import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';
+import { canLockIn } from './sandbox.ts';
 import { answer, refuse } from './schemeAnswers.ts';
 import { servePages } from './servePages.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
+
+// Pages draw without the graphics card. WebKit would get it ready all the same, and take twice as long to start.
+GLib.setenv(withoutCard, '1', true);
+
+interface Sheet {
+  view: WebKit2.WebView;
+  content: WebKit2.UserContentManager;
+}
 
 /** What all pages share. Nothing of it is kept on the disk. */
 export class Web {
@@ -20,29 +30,39 @@ export class Web {
     enable_media_stream: false,
   });
   readonly #programFolder: string;
+  /** An empty page whose process is on its way before the first window is asked for. */
+  #spare: Sheet | undefined;
 
   /** `programFolder` holds this program and the scripts that run inside of pages. */
   constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
     this.#programFolder = programFolder;
-    this.#context.set_sandbox_enabled(true);
+    this.#context.set_sandbox_enabled(canLockIn());
     this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));
+    this.#spare = this.#createSheet();
+    this.#spare.view.load_uri(emptyPage);
   }
 
   createPage(bridge: string, events: PageEvents): Page {
-    const content = new WebKit2.UserContentManager();
+    const { view, content } = this.#spare ?? this.#createSheet();
+    this.#spare = undefined;
     const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
     const { START } = WebKit2.UserScriptInjectionTime;
     const own = (name: string) => read(`${this.#programFolder}/${name}.js`);
     content.add_script(WebKit2.UserScript.new(own('pageWorld'), TOP_FRAME, START, null, null));
     for (const script of [own('bridgeWorld'), read(bridge)])
       content.add_script(WebKit2.UserScript.new_for_world(script, TOP_FRAME, START, Page.bridgeWorld, null, null));
+    return new Page(view, content, events);
+  }
+
+  #createSheet(): Sheet {
+    const content = new WebKit2.UserContentManager();
     const view = new WebKit2.WebView({
       web_context: this.#context,
       user_content_manager: content,
       settings: this.#settings,
     });
-    return new Page(view, content, events);
+    return { view, content };
   }
 
   /** An address that main answers. */

@@ -3,11 +3,11 @@ import type { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { HostCalls, MainCalls } from '../linux-host/protocol.ts';
 import { Wire } from '../linux-host/wire.ts';
+import { lastingTrouble } from './hostTrouble.ts';
 
 const minute = 60_000;
 const deathsInAMinute = 3;
-/** The exit code of a host that finds no screen. */
-const noDisplay = 3;
+const longestComplaint = 4000;
 
 export interface HostProcessOptions {
   /** The folder of the host program. */
@@ -27,7 +27,6 @@ export class HostProcess {
   #child: ChildProcess;
   #wire: Wire<HostCalls, MainCalls>;
   #deaths: number[] = [];
-  #stopped = false;
 
   constructor(options: HostProcessOptions) {
     this.#options = options;
@@ -42,11 +41,6 @@ export class HostProcess {
     return this.#wire.ask.bind(this.#wire);
   }
 
-  stop(): void {
-    this.#stopped = true;
-    this.#child.kill();
-  }
-
   #start(): [ChildProcess, Wire<HostCalls, MainCalls>] {
     const { programFolder, pages, calls } = this.#options;
     const child = spawn('gjs', ['-m', `${programFolder}/index.js`, programFolder, pages], {
@@ -56,26 +50,37 @@ export class HostProcess {
     });
     const pipe = child.stdio[3] as Socket;
     const wire = new Wire<HostCalls, MainCalls>(calls, (line) => pipe.write(line));
-    createInterface(pipe).on('line', (line) => wire.receive(line));
     pipe.on('error', () => {});
+    const lines = createInterface(pipe);
+    lines.on('error', () => {});
+    lines.on('line', (line) => wire.receive(line));
+
     let complaints = '';
-    child.stderr?.on('data', (text) => {
-      complaints = (complaints + text).slice(-4000);
-      process.stderr.write(text);
+    child.stderr?.on('data', (text) => (complaints = `${complaints}${text}`.slice(-longestComplaint)));
+    let started = false;
+    pipe.once('data', () => {
+      started = true;
+      // A host that cannot start has its reasons told in a better way. One that works may complain for itself.
+      child.stderr?.pipe(process.stderr);
     });
-    child.on('error', (error) => this.#options.failed(String(error)));
-    child.on('exit', (code) => this.#died(wire, code, complaints));
+    child.on('exit', (code) => started && this.#died(wire, code, complaints));
+    // Its last words may come after its end, and matter only when it never began.
+    let error: NodeJS.ErrnoException | undefined;
+    child.on('error', (reason) => (error = reason));
+    child.on('close', (code) => started || this.#died(wire, error?.code ?? code, complaints));
     return [child, wire];
   }
 
-  #died(wire: Wire<HostCalls, MainCalls>, code: number | null, complaints: string): void {
-    wire.close('the desktop host has ended');
-    if (this.#stopped) return;
+  #died(wire: Wire<HostCalls, MainCalls>, code: number | string | null, complaints: string): void {
+    wire.close('The desktop host has ended');
     const now = Date.now();
     this.#deaths = [...this.#deaths.filter((death) => now - death < minute), now];
-    if (this.#deaths.length >= deathsInAMinute || code === noDisplay) {
-      this.#options.failed(complaints);
-    } else {
+    const trouble =
+      lastingTrouble(code, complaints) ??
+      (this.#deaths.length >= deathsInAMinute &&
+        `The desktop under the pet has ended three times within a minute. Its last words:\n${complaints}`);
+    if (trouble) this.#options.failed(trouble);
+    else {
       [this.#child, this.#wire] = this.#start();
       this.#options.restarted();
     }

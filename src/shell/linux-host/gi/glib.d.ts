@@ -26,6 +26,7 @@ declare module 'gi://GLib?version=2.0' {
     function source_remove(id: number): boolean;
     function base64_encode(data: Uint8Array): string;
     function base64_decode(text: string): Uint8Array;
+    function setenv(variable: string, value: string, overwrite: boolean): boolean;
     function file_get_contents(path: string): [boolean, Uint8Array];
     function canonicalize_filename(path: string, relativeTo: null): string;
     function filename_to_uri(path: string, host: null): string;
@@ -122,6 +123,12 @@ declare module 'gi://Gio?version=2.0' {
     class Credentials {
       get_unix_pid(): number;
     }
+    interface Subprocess {
+      wait(cancellable: null): boolean;
+      get_successful(): boolean;
+    }
+    const Subprocess: { new: (command: string[], flags: number) => Subprocess };
+    const SubprocessFlags: { STDERR_SILENCE: number };
     const AppInfo: {
       launch_default_for_uri_async(
         uri: string,

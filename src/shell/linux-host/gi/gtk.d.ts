@@ -65,7 +65,7 @@ declare module 'gi://Gdk?version=3.0' {
       get_n_monitors(): number;
       get_monitor(index: number): Monitor;
       get_default_screen(): Screen;
-      get_app_launch_context(): object;
+      get_app_launch_context(): { unsetenv(variable: string): void };
       get_default_seat(): { get_pointer(): Device };
     }
     const Display: { get_default(): Display | null };
