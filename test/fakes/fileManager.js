@@ -1,5 +1,6 @@
 // A window from which files can be dragged to another program:
 // gjs fileManager.js <x> <y> <path>...
+// It says "ready", and for each drag "taken" or "no target".
 imports.gi.versions.Gtk = '3.0';
 const { Gdk, Gio, GLib, Gtk } = imports.gi;
 
@@ -12,6 +13,15 @@ files.drag_source_add_uri_targets();
 files.connect('drag-data-get', (_box, _context, data) =>
   data.set_uris(paths.map((path) => Gio.File.new_for_path(path).get_uri())),
 );
+let outcome = 'taken';
+files.connect('drag-begin', () => {
+  outcome = 'taken';
+});
+files.connect('drag-failed', (_box, _context, result) => {
+  outcome = result === Gtk.DragResult.NO_TARGET ? 'no target' : `failed: ${result}`;
+  return true;
+});
+files.connect('drag-end', () => print(outcome));
 window.add(files);
 window.resize(60, 60);
 window.move(Number(x), Number(y));

@@ -1,0 +1,123 @@
+import { spawn } from 'node:child_process';
+import { readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { expect, onTestFinished, test } from 'vitest';
+import { defaultArchiveFolderName } from '../src/shared/values.ts';
+import { type Pet, startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
+
+/** Drags the pet's window as its page does, and answers where it is then. */
+async function drag(window: AppWindow, [x, y]: [number, number]) {
+  const state = await window.evaluate(`(async () => {
+    await api.beginPetWindowDrag();
+    api.moveWindow(${x}, ${y});
+    return api.endPetWindowDrag();
+  })()`);
+  const { x: left, y: top } = await window.bounds();
+  return { state, place: [left, top] };
+}
+
+const resting = (edge: string) => ({ layout: 'compact', edge, patrolling: false });
+
+test('the pet docks on each edge of the screen, comes off again, and is found there the next day', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { width, height } = await window.evaluate<{ width: number; height: number }>(
+    '({ width: screen.availWidth, height: screen.availHeight })',
+  );
+  const middle: [number, number] = [400, 300];
+  await drag(window, middle);
+  for (const [edge, wanted, place] of [
+    ['left', [10, 300], [0, 300]],
+    ['top', [400, -50], [400, 0]],
+    ['right', [width - 330, 300], [width - 320, 300]],
+    ['bottom', [400, height - 230], [400, height - 220]],
+  ] as const) {
+    expect(await drag(window, [...wanted])).toEqual({ state: resting(edge), place });
+    expect(await drag(window, middle)).toEqual({ state: resting('free'), place: middle });
+  }
+  const docked = await drag(window, [width - 325, 300]);
+  expect(await window.evaluate('api.setPetWindowExpanded(true)')).toBe('expanded-left');
+  await pet.quit();
+  await pet.start();
+  const next = await pet.window('pet');
+  expect(await next.evaluate('api.getPetWindowState()')).toEqual(docked.state);
+  expect(await next.bounds()).toEqual({ x: width - 320, y: 300, width: 320, height: 220 });
+});
+
+test('a thrown pet flies off the screen and comes home to its edge', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const home = await drag(window, [400, -50]);
+  const flight = await window.evaluate<{ phases: string[]; release: { kind: string } }>(`(async () => {
+    const phases = [];
+    const landed = new Promise((resolve) =>
+      api.onPetTossStateChanged(({ phase }) => {
+        if (phase !== phases.at(-1)) phases.push(phase);
+        if (phase === 'idle') resolve();
+      }),
+    );
+    const { position: [x, y] } = await api.beginPetTossLift({ mode: 'toss' });
+    const start = performance.now();
+    let hand;
+    do {
+      await new Promise(requestAnimationFrame);
+      const way = performance.now() - start;
+      hand = { pivot: { x: x + way, y: y + way }, bodyAngleDeg: 0 };
+      api.movePetTossLift({ ...hand, windowPosition: [x + way, y + way], tossEnergyEligible: true });
+    } while (performance.now() < start + 250);
+    const release = await api.releasePetTossLift({ ...hand, reducedMotion: false });
+    await landed;
+    return { phases, release };
+  })()`);
+  expect(flight.release).toMatchObject({ kind: 'toss' });
+  expect(flight.phases).toEqual(['lifted', 'outbound', 'vanished', 'edge-peek', 'returning', 'settling', 'idle']);
+  expect(await window.evaluate('api.getPetWindowState()')).toEqual(home.state);
+  const { bounds, clickThrough } = await window.report();
+  expect([bounds.x, bounds.y, clickThrough]).toEqual([...home.place, false]);
+});
+
+/** Another program that shows files; answers what became of the next drag. */
+async function showFiles({ screen }: Pet, x: number, y: number, paths: string[]) {
+  const program = join(import.meta.dirname, 'fakes/fileManager.js');
+  const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'gjs', program, `${x}`, `${y}`, ...paths], {
+    env: screen.environment,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void child.kill());
+  const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
+  await lines.next();
+  return async () => (await lines.next()).value;
+}
+
+test('files that are dragged from another program onto the pet are put into its folder', async () => {
+  const pet = await startPet();
+  const desktop = join(pet.screen.home, 'Desktop');
+  const names = ['购物单.txt', 'plan b'];
+  for (const name of names) await writeFile(join(desktop, name), name);
+
+  const window = await pet.window('pet');
+  await drag(window, [400, 300]);
+  await window.evaluate(`(() => {
+    api.setIgnoreMouse(true);
+    api.setPetDropTargetBounds({ x: 107, y: 35, width: 106, height: 106 });
+  })()`);
+  await pet.window('pet-drop');
+  const nextDrag = await showFiles(
+    pet,
+    40,
+    40,
+    names.map((name) => join(desktop, name)),
+  );
+  let outcome: string | undefined = 'no target';
+  // At times a drag by a program finds no target at all, whatever lies there.
+  while (outcome === 'no target') {
+    await pet.hand.drag({ x: 70, y: 70 }, { x: 560, y: 388 });
+    outcome = await nextDrag();
+  }
+  expect(outcome).toBe('taken');
+  await until('the desktop to be tidy', async () => (await readdir(desktop)).length === 1);
+  expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
+});
