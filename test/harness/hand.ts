@@ -56,6 +56,11 @@ export class Hand {
     await this.release();
   }
 
+  /** Waits for a window of the system or of another program, and gives it the focus. */
+  takeUp(title: string): Promise<void> {
+    return this.#do('search', '--sync', '--onlyvisible', '--name', title, 'windowactivate', '--sync');
+  }
+
   /** Keys by their X names: "Return", "ctrl+a". */
   key(...keys: string[]): Promise<void> {
     return this.#do('key', ...keys);

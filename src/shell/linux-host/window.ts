@@ -63,8 +63,7 @@ export class HostWindow {
       if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
     });
     window.connect('delete-event', () => {
-      this.destroy();
-      events.closed();
+      this.#end();
       return true;
     });
     page.view.connect('leave-notify-event', (_, event: Gdk.Event) => this.#isFalseLeave(event));
@@ -115,7 +114,9 @@ export class HostWindow {
   }
 
   close(): void {
-    this.#window.close();
+    // A hidden window is not there for the window manager, which is the one that closes.
+    if (this.#state.visible) this.#window.close();
+    else this.#end();
   }
 
   destroy(): void {
@@ -153,6 +154,11 @@ export class HostWindow {
     else this.#watch.stop();
   }
 
+  #end(): void {
+    this.destroy();
+    this.#events.closed();
+  }
+
   /** A window that grows under the pointer seems to lose it, at a place where the pointer never was. */
   #isFalseLeave(event: Gdk.Event): boolean {
     const cursor = readCursor();
@@ -170,6 +176,8 @@ export class HostWindow {
     if (this.#settling !== null) GLib.source_remove(this.#settling);
     this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
       this.#settling = null;
+      // Where a hidden window stands is what it was told, not what GTK remembers.
+      if (!this.#state.visible) return GLib.SOURCE_REMOVE;
       const [x, y] = this.#window.get_position();
       const [width, height] = this.#window.get_size();
       const bounds = { x, y, width, height };

@@ -1,17 +1,28 @@
-import { expect, test } from 'vitest';
+import { desktopContract } from '../../../test/desktop/contract.ts';
+import type { DesktopWindow } from '../desktop.ts';
 import { MemoryDesktop } from './index.ts';
+import type { MemoryWindow } from './windows.ts';
 
-test('windows are born hidden, and what happens to them is told afterwards and once', async () => {
+const pageOf = (window: DesktopWindow) => (window as MemoryWindow).page;
+
+desktopContract(async () => {
   const desktop = new MemoryDesktop();
-  const window = desktop.windows.create({ role: 'pet', bridge: '/bridge.js', title: 'Pet', width: 320, height: 220 });
-  const events: string[] = [];
-  for (const event of ['ready-to-show', 'show', 'hide', 'focus', 'blur', 'move', 'resize', 'closed'] as const) {
-    window.on(event, () => events.push(event));
-  }
-  window.setPosition(10, 20);
-  window.setPosition(10, 20);
-  window.show();
-  expect(events).toEqual([]);
-  await window.page.loadFile('index.html', { query: { display: '1' } });
-  expect(events).toEqual(['move', 'show', 'focus', 'ready-to-show']);
+  return {
+    desktop,
+    bridge: '/bridge.js',
+    invoke: (window, channel, ...args) => pageOf(window).invoke(channel, ...args),
+    tell: (window, channel, ...args) => pageOf(window).tell(channel, ...args),
+    visit: (window, url) => void pageOf(window).navigate(url),
+    heard: (window) => pageOf(window).received.map(([, ...payload]) => payload),
+    missingPage(window) {
+      pageOf(window).loadError = new Error('There is no such page');
+      return 'missing.html';
+    },
+    async pointAt(place) {
+      desktop.screen.cursor = place;
+    },
+    pressShortcut: async (accelerator) => void desktop.globalShortcut.press(accelerator),
+    pressEscape: async () => {},
+    end: async () => {},
+  };
 });

@@ -1,0 +1,269 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Desktop, DesktopWindow, Point, WindowEvents, WindowOptions } from '../../src/shell/desktop.ts';
+import { until } from '../harness/until.ts';
+
+/** A desktop to try, and someone who does on it what only a user or a page can do. */
+export interface Trial {
+  desktop: Desktop;
+  /** Options that make a window's page obey the functions below. */
+  bridge: string;
+  invoke(window: DesktopWindow, channel: string, ...args: unknown[]): Promise<unknown>;
+  tell(window: DesktopWindow, channel: string, ...args: unknown[]): void;
+  /** The page follows a link. */
+  visit(window: DesktopWindow, url: string): void;
+  /** A file name for which there is no page. */
+  missingPage(window: DesktopWindow): string;
+  /** What the page has heard on the channel "news". */
+  heard(window: DesktopWindow): unknown[][];
+  pointAt(place: Point): Promise<void>;
+  pressShortcut(accelerator: string): Promise<void>;
+  /** In the dialog of this title. */
+  pressEscape(title: string): Promise<void>;
+  end(): Promise<void>;
+}
+
+/** Long enough for news that must not come. */
+const settled = () => new Promise((resolve) => setTimeout(resolve, 300));
+
+/** What the application relies on, whatever desktop it runs on. */
+export function desktopContract(open: () => Promise<Trial>): void {
+  let trial: Trial;
+  let desktop: Desktop;
+  beforeAll(async () => {
+    trial = await open();
+    desktop = trial.desktop;
+    await desktop.app.whenReady();
+  });
+  afterAll(() => trial?.end());
+
+  /** A window, and all that happens to it. */
+  async function openWindow(options: Partial<WindowOptions> = {}, file = 'trial.html') {
+    const window = desktop.windows.create({
+      role: 'trial',
+      bridge: trial.bridge,
+      title: 'Trial',
+      width: 300,
+      height: 200,
+      ...options,
+    });
+    const events: string[] = [];
+    const names: (keyof WindowEvents)[] = [
+      'ready-to-show',
+      'show',
+      'hide',
+      'focus',
+      'blur',
+      'move',
+      'resize',
+      'closed',
+    ];
+    for (const name of names) window.on(name, () => events.push(name));
+    await window.page.loadFile(file);
+    await until('the window to be ready', () => events.includes('ready-to-show'));
+    events.length = 0;
+    return { window, events };
+  }
+
+  test('a window is born hidden in the middle, changes at once, and tells each change once', async () => {
+    const { window, events } = await openWindow();
+    const { workArea } = desktop.screen.getPrimaryDisplay();
+    expect(window.getBounds()).toEqual({
+      x: workArea.x + (workArea.width - 300) / 2,
+      y: workArea.y + (workArea.height - 200) / 2,
+      width: 300,
+      height: 200,
+    });
+    expect([window.isVisible(), window.isFocused(), window.isDestroyed()]).toEqual([false, false, false]);
+    window.showInactive();
+    expect(window.isVisible()).toBe(true);
+    expect(events).toEqual([]);
+    window.showInactive();
+    window.setBounds({ x: -40, y: 60, width: 300, height: 200 });
+    expect(window.getBounds()).toEqual({ x: -40, y: 60, width: 300, height: 200 });
+    window.setPosition(-40, 60);
+    window.setBounds({ x: -40, y: 60, width: 320, height: 240 });
+    await settled();
+    expect(window.getBounds()).toEqual({ x: -40, y: 60, width: 320, height: 240 });
+    expect(events).toEqual(['show', 'move', 'resize']);
+    window.hide();
+    await settled();
+    expect(events.slice(3)).toEqual(['hide']);
+    window.destroy();
+  });
+
+  test('the focus wanders from window to window', async () => {
+    const first = await openWindow();
+    const second = await openWindow({ x: 20, y: 20 });
+    first.window.show();
+    await until('the first window to have the focus', () => first.window.isFocused());
+    second.window.showInactive();
+    await settled();
+    expect([first.window.isFocused(), second.window.isFocused()]).toEqual([true, false]);
+    second.window.focus();
+    await until('the second window to have the focus', () => second.window.isFocused());
+    await until('the first window to lose it', () => !first.window.isFocused());
+    second.window.hide();
+    await until('a hidden window to lose it', () => !second.window.isFocused());
+    expect(first.events.slice(0, 3)).toEqual(['show', 'focus', 'blur']);
+    expect(second.events.slice(0, 2)).toEqual(['show', 'focus']);
+    first.window.destroy();
+    second.window.destroy();
+  });
+
+  test('a window that is gone takes every call, and the last one is told', async () => {
+    let allClosed = 0;
+    const off = desktop.app.on('window-all-closed', () => allClosed++);
+    const one = await openWindow();
+    const other = await openWindow();
+    one.window.close();
+    await until('the window to close', () => one.events.includes('closed'));
+    expect([one.window.isDestroyed(), allClosed]).toEqual([true, 0]);
+    other.window.destroy();
+    expect(other.window.isDestroyed()).toBe(true);
+    await until('the last window to be told', () => allClosed === 1);
+    const { window, events } = other;
+    window.show();
+    window.setPosition(1, 1);
+    window.setTitle('Ghost');
+    window.close();
+    window.destroy();
+    window.page.send('news');
+    await settled();
+    expect([window.isVisible(), events, allClosed]).toEqual([false, ['closed'], 1]);
+    off();
+  });
+
+  test('pages ask, tell and hear', async () => {
+    const { window } = await openWindow();
+    const { ipc } = desktop;
+    const told: unknown[][] = [];
+    const ends = [
+      ipc.handle('double', ({ sender, fromMainFrame }, number) => [
+        sender === window.page,
+        fromMainFrame,
+        Number(number) * 2,
+      ]),
+      ipc.handle('refuse', async () => {
+        throw new Error('not today');
+      }),
+      ipc.on('count', (_, ...args) => told.push(args)),
+    ];
+    expect(await trial.invoke(window, 'double', 21)).toEqual([true, true, 42]);
+    await expect(trial.invoke(window, 'refuse')).rejects.toThrow(/^not today$/);
+    await expect(trial.invoke(window, 'nobody')).rejects.toThrow();
+    for (let number = 0; number < 20; number++) trial.tell(window, 'count', number, undefined, { deep: [null] });
+    await until('the last message', () => told.length === 20);
+    expect(told).toEqual(Array.from({ length: 20 }, (_, number) => [number, undefined, { deep: [null] }]));
+    window.page.send('news', 'first', { name: '绒绒团' });
+    window.page.send('news', 'second');
+    await until('the page to hear', () => trial.heard(window).length === 2);
+    expect(trial.heard(window)).toEqual([['first', { name: '绒绒团' }], ['second']]);
+    for (const end of ends) end();
+    await expect(trial.invoke(window, 'double', 21)).rejects.toThrow();
+    window.destroy();
+  });
+
+  test('a page goes only where the application lets it go', async () => {
+    const { window } = await openWindow();
+    const asked: string[] = [];
+    const home = window.page.getURL();
+    expect(`${new URL('.', home).href}trial.html`).toBe(home);
+    window.page.guardNavigation((url) => {
+      asked.push(url);
+      return url.endsWith('?again');
+    });
+    trial.visit(window, 'https://example.org/');
+    await until('the guard to be asked', () => asked.length === 1);
+    await settled();
+    expect(window.page.getURL()).toBe(home);
+    trial.visit(window, `${home}?again`);
+    await until('the page to move on', () => window.page.getURL() === `${home}?again`);
+    expect(asked).toEqual(['https://example.org/', `${home}?again`]);
+    await window.page.loadFile('trial.html', { query: { name: '莓果果 &', display: '2' } });
+    expect(Object.fromEntries(new URL(window.page.getURL()).searchParams)).toEqual({ name: '莓果果 &', display: '2' });
+    await expect(window.page.loadFile(trial.missingPage(window))).rejects.toThrow();
+    window.destroy();
+  });
+
+  test('displays are known, and so is the place of the pointer', async () => {
+    const { screen } = desktop;
+    const primary = screen.getPrimaryDisplay();
+    expect(screen.getAllDisplays()).toContainEqual(primary);
+    expect(Number.isInteger(primary.id)).toBe(true);
+    const { x, y, width, height } = primary.bounds;
+    expect(screen.getDisplayNearestPoint({ x: x - 500, y: y + height + 500 })).toEqual(primary);
+    expect(screen.getDisplayMatching({ x: x + width - 10, y, width: 500, height: 10 })).toEqual(primary);
+    await trial.pointAt({ x: 123, y: 45 });
+    expect(await screen.getCursorScreenPoint()).toEqual({ x: 123, y: 45 });
+  });
+
+  test('secrets come back as they were, and look like nothing', async () => {
+    const { safeStorage } = desktop;
+    expect(await safeStorage.isAsyncEncryptionAvailable()).toBe(true);
+    expect(safeStorage.isEncryptionAvailable()).toBe(true);
+    const text = `key ${'梵特尔'.repeat(150_000)}`;
+    const sealed = await safeStorage.encryptStringAsync(text);
+    expect(Buffer.from(sealed).includes('key')).toBe(false);
+    expect(safeStorage.decryptString(sealed) === text).toBe(true);
+    expect(await safeStorage.decryptStringAsync(safeStorage.encryptString(''))).toMatchObject({ result: '' });
+    expect(() => safeStorage.decryptString(Uint8Array.of(1, 2, 3))).toThrow();
+  });
+
+  test('a shortcut belongs to one at a time', async () => {
+    const { globalShortcut } = desktop;
+    const shortcut = 'CommandOrControl+Alt+L';
+    let pressed = 0;
+    expect(await globalShortcut.register(shortcut, () => pressed++)).toBe(true);
+    expect(await globalShortcut.register(shortcut, () => {})).toBe(false);
+    await trial.pressShortcut(shortcut);
+    await until('the shortcut', () => pressed === 1);
+    globalShortcut.unregister(shortcut);
+    await trial.pressShortcut(shortcut);
+    await settled();
+    expect(pressed).toBe(1);
+    expect(await globalShortcut.register(shortcut, () => {})).toBe(true);
+    globalShortcut.unregister(shortcut);
+  });
+
+  test('Escape cancels every dialog', async () => {
+    const { dialog } = desktop;
+    const { window } = await openWindow();
+    window.show();
+    const box = dialog.showMessageBox(window, {
+      type: 'warning',
+      title: 'Sure?',
+      message: 'Really?',
+      buttons: ['No', 'Yes', 'Later'],
+      defaultId: 1,
+      cancelId: 2,
+    });
+    await trial.pressEscape('Sure?');
+    expect(await box).toBe(2);
+    const save = dialog.showSaveDialog(null, { title: 'Keep it', defaultPath: 'notes.md' });
+    await trial.pressEscape('Keep it');
+    expect(await save).toBe(null);
+    const folder = dialog.showOpenFolderDialog(window, { title: 'Where to?' });
+    await trial.pressEscape('Where to?');
+    expect(await folder).toBe(null);
+    window.destroy();
+  });
+
+  test('a quit can be held back and repeated', () => {
+    const { app } = desktop;
+    const events: string[] = [];
+    let hold = true;
+    const ends = [
+      app.on('before-quit', (event) => {
+        events.push('before-quit');
+        if (hold) event.preventDefault();
+      }),
+      app.on('will-quit', () => events.push('will-quit')),
+    ];
+    app.quit();
+    expect(events).toEqual(['before-quit']);
+    hold = false;
+    app.quit();
+    expect(events).toEqual(['before-quit', 'before-quit', 'will-quit']);
+    for (const end of ends) end();
+  });
+}
