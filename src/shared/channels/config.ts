@@ -18,7 +18,7 @@ const apiKey = trimmed(0, 8192);
 const model = trimmed(1, 256);
 const baseURL = trimmed(0, 2048).refine(isSafeProviderBaseUrl, 'Base URL 必须是 HTTPS，或本机 localhost HTTP');
 
-export const providerUpsertRequest = z.strictObject({
+const providerUpsertRequest = z.strictObject({
   id: providerId,
   label: trimmed(1, 80),
   format: z.enum(providerFormats),
@@ -28,9 +28,8 @@ export const providerUpsertRequest = z.strictObject({
   /** Windows send back what they were shown; main knows better. */
   hasKey: z.boolean().optional(),
 });
-export type ProviderUpsertRequest = z.infer<typeof providerUpsertRequest>;
 
-export const providerTestRequest = z.strictObject({
+const providerTestRequest = z.strictObject({
   id: providerId,
   apiKey: apiKey.optional(),
   baseURL: baseURL.optional(),

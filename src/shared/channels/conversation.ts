@@ -20,7 +20,7 @@ import {
 import { trimmed, uuid } from '../schemas.ts';
 import { push, request, type } from './row.ts';
 
-export const chatSendRequest = z.strictObject({
+const chatSendRequest = z.strictObject({
   text: trimmed(1, maxChatTextChars),
   conversationId: uuid.optional(),
   proactivePromptId: uuid.optional(),
@@ -44,7 +44,7 @@ export type MessagePageRequest = z.infer<typeof messagePageRequest>;
 
 const conversationRef = z.strictObject({ conversationId: uuid });
 
-export const historyModeRequest = z
+const historyModeRequest = z
   .strictObject({ mode: z.enum(['encrypted', 'session']), importCurrentSession: z.boolean().optional() })
   .refine(
     ({ mode, importCurrentSession }) => mode === 'encrypted' || importCurrentSession === undefined,
