@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { Desktop, DesktopWindow, Point, WindowEvents, WindowOptions } from '../../src/shell/desktop.ts';
 import { until } from '../harness/until.ts';
 
@@ -29,10 +29,14 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 300));
 export function desktopContract(open: () => Promise<Trial>): void {
   let trial: Trial;
   let desktop: Desktop;
+  const opened: DesktopWindow[] = [];
   beforeAll(async () => {
     trial = await open();
     desktop = trial.desktop;
     await desktop.app.whenReady();
+  });
+  afterEach(() => {
+    for (const window of opened.splice(0)) window.destroy();
   });
   afterAll(() => trial?.end());
 
@@ -46,6 +50,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
       height: 200,
       ...options,
     });
+    opened.push(window);
     const events: string[] = [];
     const names: (keyof WindowEvents)[] = [
       'ready-to-show',
@@ -88,7 +93,6 @@ export function desktopContract(open: () => Promise<Trial>): void {
     window.hide();
     await settled();
     expect(events.slice(3)).toEqual(['hide']);
-    window.destroy();
   });
 
   test('the focus wanders from window to window', async () => {
@@ -106,8 +110,6 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await until('a hidden window to lose it', () => !second.window.isFocused());
     expect(first.events.slice(0, 3)).toEqual(['show', 'focus', 'blur']);
     expect(second.events.slice(0, 2)).toEqual(['show', 'focus']);
-    first.window.destroy();
-    second.window.destroy();
   });
 
   test('a window that is gone takes every call, and the last one is told', async () => {
@@ -160,7 +162,6 @@ export function desktopContract(open: () => Promise<Trial>): void {
     expect(trial.heard(window)).toEqual([['first', { name: '绒绒团' }], ['second']]);
     for (const end of ends) end();
     await expect(trial.invoke(window, 'double', 21)).rejects.toThrow();
-    window.destroy();
   });
 
   test('a page goes only where the application lets it go', async () => {
@@ -182,7 +183,6 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await window.page.loadFile('trial.html', { query: { name: '莓果果 &', display: '2' } });
     expect(Object.fromEntries(new URL(window.page.getURL()).searchParams)).toEqual({ name: '莓果果 &', display: '2' });
     await expect(window.page.loadFile(trial.missingPage(window))).rejects.toThrow();
-    window.destroy();
   });
 
   test('displays are known, and so is the place of the pointer', async () => {
@@ -245,7 +245,6 @@ export function desktopContract(open: () => Promise<Trial>): void {
     const folder = dialog.showOpenFolderDialog(window, { title: 'Where to?' });
     await trial.pressEscape('Where to?');
     expect(await folder).toBe(null);
-    window.destroy();
   });
 
   test('a quit can be held back and repeated', () => {

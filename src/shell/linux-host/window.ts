@@ -15,6 +15,8 @@ import { limitSize, limitUser } from './windowLimits.ts';
 
 /** A window that was moved is looked at when it rests. */
 const settled = 100;
+/** A busy window manager needs up to this time to do what it was told. */
+const obeyed = 1000;
 
 export interface WindowEvents {
   /** The window is not where main put it. `turn` is the last change that it knows. */
@@ -36,6 +38,7 @@ export class HostWindow {
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
+  #placedAt = 0;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
     this.page = page;
@@ -167,6 +170,7 @@ export class HostWindow {
   }
 
   #place(bounds: Rectangle): void {
+    this.#placedAt = Date.now();
     limitSize(this.#window, this.#options, bounds);
     this.#window.move(bounds.x, bounds.y);
     this.#window.resize(bounds.width, bounds.height);
@@ -181,10 +185,13 @@ export class HostWindow {
       const [x, y] = this.#window.get_position();
       const [width, height] = this.#window.get_size();
       const bounds = { x, y, width, height };
-      if (this.#resizing.resting && !sameRectangle(bounds, this.#state.bounds)) {
-        this.#state.bounds = bounds;
-        this.#events.moved(this.#turn, bounds);
+      if (!this.#resizing.resting || sameRectangle(bounds, this.#state.bounds)) return GLib.SOURCE_REMOVE;
+      if (Date.now() - this.#placedAt < obeyed) {
+        this.#settle();
+        return GLib.SOURCE_REMOVE;
       }
+      this.#state.bounds = bounds;
+      this.#events.moved(this.#turn, bounds);
       return GLib.SOURCE_REMOVE;
     });
   }
