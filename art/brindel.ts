@@ -36,21 +36,29 @@ interface Bud {
   depth: Point;
 }
 
+interface BudShape {
+  outline: Shape;
+  gloss: Shape;
+}
+const fromTheSide: BudShape = {
+  outline: shape('-0.36 -0.3 -0.4 0.04 -0.5 0.4 -0.42 0.78 -0.1 1 0.26 0.92 0.5 0.56 0.45 0.22 0.38 0 0.36 -0.3'),
+  gloss: shape('-0.28 0.6 -0.22 0.78 -0.04 0.86 0 0.8 -0.1 0.7 -0.18 0.56'),
+};
+const fromItsTip: BudShape = {
+  outline: shape('-0.3 -0.06 -0.5 0.36 -0.42 0.78 -0.1 1 0.26 0.92 0.5 0.54 0.42 0.1 0.08 -0.14'),
+  gloss: shape('0.06 0.16 0.12 0.3 0.24 0.34 0.34 0.26 0.3 0.12 0.18 0.08'),
+};
+
 /** A blunt bud that grows from its root at an angle; 0 is up. */
-function bud(root: Point, angle: number, length: number, width: number): Bud {
-  const put = (text: string) =>
-    moved(shape(text), (u, v) => rotate([root[0] + u * width, root[1] - v * length], root, angle));
-  return {
-    root,
-    outline: put('-0.36 -0.3 -0.4 0.04 -0.5 0.4 -0.42 0.78 -0.1 1 0.26 0.92 0.5 0.56 0.45 0.22 0.38 0 0.36 -0.3'),
-    gloss: put('-0.28 0.6 -0.22 0.78 -0.04 0.86 0 0.8 -0.1 0.7 -0.18 0.56'),
-    depth: [width * 0.165, width * 0.195],
-  };
+function bud(root: Point, angle: number, length: number, width: number, seen = fromTheSide): Bud {
+  const put = (points: Shape) =>
+    moved(points, (u, v) => rotate([root[0] + u * width, root[1] - v * length], root, angle));
+  return { root, outline: put(seen.outline), gloss: put(seen.gloss), depth: [width * 0.165, width * 0.195] };
 }
 const buds = [bud([808, 664], 82, 136, 146), bud([740, 780], 100, 104, 100)];
 /** Facing right they look out behind the berry, facing left they lie on it. */
 const farBuds = [bud([166, 672], -82, 104, 140), bud([206, 770], -98, 86, 100)];
-const nearBuds = [bud([330, 650], -98, 130, 140), bud([420, 752], -112, 100, 98)];
+const nearBuds = [bud([330, 654], -98, 124, 136, fromItsTip), bud([424, 752], -112, 92, 94, fromItsTip)];
 
 /** The five-pointed crown that every berry keeps from its flower; `flat` is its height as a share of its width. */
 const crown = (x: number, y: number, far: number, flat: number): Shape =>
@@ -152,7 +160,7 @@ export const brindel: Character = {
           pen.features() +
           drawShell(pen, {
             outline: sideShell,
-            mark: [330, 440, 104, 0.9],
+            mark: [352, 452, 104, 0.9],
             light: pen.mirrored ? sideGlossMirrored : sideGloss,
           });
         return pen.mirrored ? figure + drawBuds(pen, nearBuds) : drawBuds(pen, farBuds) + figure;

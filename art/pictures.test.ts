@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { listCharacterAssetPaths } from '../src/shared/characterResources/assets.ts';
 import { frozenCharacterCatalog } from '../src/shared/characterResources/catalog.ts';
+import { characterFaces } from '../src/shared/characterResources/faces.ts';
 import { files, render } from './build.ts';
 
 const project = join(import.meta.dirname, '..');
@@ -55,6 +56,26 @@ test('films last as long as the catalog says, to the millisecond', async () => {
       path,
     ).toBe(length);
     expect(delay.length >= 8 && delay.every((ms) => ms >= 20 && ms % 10 === 0), path).toBe(true);
+  }
+});
+
+test('the fin and the buds come off the still picture in one piece', async () => {
+  const corners = (polygon: string) => `M${polygon.split(' ').join('L')}Z`;
+  for (const [id, markerColour, bodyColour] of [
+    ['mossbell', 'ff8468', 'bdf2a8'],
+    ['brindel', 'ff6283', 'a698bf'],
+  ] as const) {
+    const { pieces } = characterFaces[id];
+    const neutral = await readFile(join(shown, frozenCharacterCatalog.characters[id].renderer.neutralPath));
+    const coloursIn = async (clip: string) => {
+      const picture = `<image href="data:image/png;base64,${neutral.toString('base64')}" width="1024" height="1024"/>`;
+      const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="1024" height="1024"><clipPath id="part"><path clip-rule="evenodd" d="${clip}"/></clipPath><g clip-path="url(#part)">${picture}</g></svg>`;
+      const pixels = await sharp(Buffer.from(svg), { unlimited: true }).ensureAlpha().raw().toBuffer();
+      return [markerColour, bodyColour].map((colour) => pixels.includes(Buffer.from(`${colour}ff`, 'hex')));
+    };
+    expect(await coloursIn(pieces.map(({ piece }) => corners(piece)).join('')), id).toEqual([true, false]);
+    const body = `M0 0H1024V1024H0Z${pieces.map(({ hole }) => corners(hole)).join('')}`;
+    expect(await coloursIn(body), id).toEqual([false, true]);
   }
 });
 

@@ -18,7 +18,7 @@ export const poses = {
       bow: 0.2,
       marker: -20,
       tuft: 20,
-      face: { eyes: 'asleep', mouth: 'snore', mouthBubble: 1, mouthShift: [-30, 10] },
+      face: { eyes: 'asleep', mouth: 'snore', mouthBubble: 1.2, mouthShift: [-30, 10] },
     },
     brindel: {
       squash: 0.16,
@@ -27,7 +27,7 @@ export const poses = {
       marker: -8,
       shell: [-26, 30, -7],
       hood: 0.32,
-      face: { eyes: 'asleep', mouth: 'snore', mouthBubble: 0.9, mouthShift: [-14, 0] },
+      face: { eyes: 'asleep', mouth: 'snore', mouthBubble: 1.05, mouthShift: [-14, 0] },
     },
   },
   dizzy: {

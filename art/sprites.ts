@@ -127,7 +127,7 @@ const rows: Record<CharacterId, Clip>[] = [
         squash: 0.05,
         shell: [-8, 14, -3],
         hood: 0.16,
-        face: { mouth: 'wavy', mouthSize: 0.6, mouthShift: [0, 4], tear: true, slant: 16, lid: 0.3 },
+        face: { mouth: 'wavy', mouthSize: 0.6, mouthShift: [0, 4], tear: true, slant: 5, lid: 0.3 },
       },
       { squash: 0.08, shell: [-12, 20, -4], hood: 0.3 },
       { squash: 0.12, shell: [-14, 26, -5], hood: 0.52 },
@@ -166,7 +166,7 @@ const rows: Record<CharacterId, Clip>[] = [
           bow: 0.2,
           marker: 12,
           lean: -3,
-          face: { brows: [-4, -14], lid: 0.12, slant: -12, gaze: [-8, 10] },
+          face: { brows: [-4, -14], lid: 0.12, slant: -4.5, gaze: [-8, 10] },
         },
         { squash: -0.07, bow: 0, marker: 42, lean: 4, face: { gaze: [-8, -4] } },
         { squash: -0.04, marker: 46, lean: 5 },
@@ -178,7 +178,7 @@ const rows: Record<CharacterId, Clip>[] = [
     ),
     brindel: cells(
       [
-        { squash: 0.06, shell: [-6, 12, -3], hood: 0.2, marker: 16, face: { lid: 0.16, slant: -9, gaze: [8, 0] } },
+        { squash: 0.06, shell: [-6, 12, -3], hood: 0.2, marker: 16, face: { lid: 0.16, slant: -4.5, gaze: [8, 0] } },
         { squash: -0.04, shell: [-4, -14, 2], hood: 0.14, marker: -8 },
         { squash: -0.02, shell: [-5, -8, 0], hood: 0.17, marker: -10 },
         { squash: 0.06, shell: [-6, 12, 3], hood: 0.2, marker: 16 },

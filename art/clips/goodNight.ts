@@ -22,7 +22,7 @@ export const goodNight: Record<CharacterId, Clip> = {
       [1750, { squash: 0.05, bow: 0.05, marker: 0 }],
     ],
     face: [
-      [20, { mouth: 'oh', mouthSize: 0.6 }],
+      [20, { mouth: 'oh', mouthSize: 0.6, slant: 1.6 }, 'cut'],
       [130, { lid: 0.45 }],
       [150, { eyes: 'asleep' }],
       [230, { mouth: 'yawn', mouthSize: 0.25 }],
@@ -37,7 +37,7 @@ export const goodNight: Record<CharacterId, Clip> = {
       [1400, { mouthBubble: 0.8 }],
       [1560, { mouthBubble: 1.6 }],
       [1570, { mouthBubble: 2 }, 'cut'],
-      [1610, { eyes: 'open', lid: 0, eyeSize: 1.14, mouth: 'oh' }],
+      [1610, { eyes: 'open', lid: 0, slant: 0, eyeSize: 1.14, mouth: 'oh' }],
       [1720, {}],
       [1750, { mouth: 'smile' }],
       [1800, { eyeSize: 1 }],

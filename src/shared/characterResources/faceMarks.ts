@@ -32,7 +32,10 @@ export interface EyeState {
   look?: Point;
   /** 0 open to 1 shut. */
   lid?: number;
-  /** Degrees that the outer end of the lid hangs lower; without any there is no lid, the eye itself is squashed. */
+  /**
+   * Degrees that the outer end of the lid hangs lower, more so as it sinks; without any there is no lid, the eye
+   * itself is squashed.
+   */
   slant?: number;
 }
 
@@ -67,8 +70,8 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
     // The lid is skin over the eye, with a lash line that arches along the ball.
     const top = h * (lid - 0.5);
     const half = w * Math.sqrt(lid - lid * lid) + 3;
-    const fall = half * Math.tan((slant * Math.PI) / 180) * side;
-    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q${-side * w * 0.08} ${top - h * 0.24} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
+    const fall = half * Math.tan((slant * (1 + 10 * lid) * Math.PI) / 180) * side;
+    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q0 ${top - h * Math.min(0.24, lid * 1.5)} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
     const cover = d`L${w * 0.62} ${top}L${w * 0.62} ${-h * 0.58}L${-w * 0.62} ${-h * 0.58}L${-w * 0.62} ${top}Z`;
     return [...marks, { d: lash + cover, fill: colours.skin }, line(lash, colours.ink, 16)];
   },
