@@ -19,7 +19,7 @@ const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool'],
+  tests: ['xdotool', 'git'],
 };
 
 /** Something that only the user can mend. */

@@ -60,7 +60,14 @@ async function noTraces() {
   // Names that any machine has tell nothing.
   const telling = traces.filter((trace) => !/^\/((tmp|root|home|opt|srv)\/)?$|^registry.npmjs.org$/.test(trace));
   if (!telling.length) return { passed: 1, failed: 0, output: '' };
-  const { output } = await listen('git', 'grep', '-nIF', ...telling.flatMap((trace) => ['-e', trace]));
+  const { output } = await listen(
+    'git',
+    'grep',
+    '--no-index',
+    '--exclude-standard',
+    '-nIF',
+    ...telling.flatMap((trace) => ['-e', trace]),
+  );
   return { passed: output ? 0 : 1, failed: output ? 1 : 0, output };
 }
 
