@@ -19,12 +19,27 @@ interface Sheet {
   content: WebKit2.UserContentManager;
 }
 
+/**
+ * With the first WebKit puts together only what has changed, so that a pet which moves over the whole screen costs
+ * little. The second would show only what has changed, but it leaves out parts of what had not.
+ */
+const drawing = { UseDamagingInformationForCompositing: true, PropagateDamagingInformation: false };
+
+function setFeatures(settings: WebKit2.Settings, wanted: Readonly<Record<string, boolean>>): void {
+  const known = WebKit2.Settings.get_all_features?.();
+  for (let index = 0; known && index < known.get_length(); index++) {
+    const feature = known.get(index);
+    const enabled = wanted[feature.get_identifier()];
+    if (enabled !== undefined) settings.set_feature_enabled(feature, enabled);
+  }
+}
+
 /** What all pages share. Nothing of it is kept on the disk. */
 export class Web {
   readonly #context = WebKit2.WebContext.new_ephemeral();
   readonly #settings = new WebKit2.Settings({
-    // A moving transparent picture takes a seventh of the processor time this way.
-    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
+    // Otherwise everything that moves on a transparent page leaves its picture behind.
+    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.ALWAYS,
     enable_page_cache: false,
     enable_webgl: false,
     enable_media_stream: false,
@@ -36,6 +51,7 @@ export class Web {
   /** `programFolder` holds this program and the scripts that run inside of pages. */
   constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
     this.#programFolder = programFolder;
+    setFeatures(this.#settings, drawing);
     this.#context.set_sandbox_enabled(canLockIn());
     this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));
