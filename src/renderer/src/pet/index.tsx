@@ -1,1 +1,4 @@
-document.title = document.title.trim();
+import { createRoot } from 'react-dom/client';
+import { PetApp } from './PetApp.tsx';
+
+createRoot(document.getElementById('root')!).render(<PetApp />);

@@ -102,15 +102,20 @@ class Desk {
     }
   }
 
+  get sample() {
+    const isStage = this.lifted !== null && this.lifted !== 'toss';
+    return { pointerId: 1, point: this.pointer, pageCorner: isStage ? { x: 0, y: 24 } : { x: 340, y: 312 } };
+  }
+
   press(button = 0) {
     this.isDown = true;
-    return this.pet.press(button, { pointerId: 1, point: this.pointer }, this.pointer);
+    return this.pet.press(button, this.sample, this.pointer);
   }
 
   async move(x: number, y: number, milliseconds = 16) {
     await this.wait(milliseconds);
     this.pointer = { x, y };
-    this.pet.move({ pointerId: 1, point: this.pointer }, this.isDown ? 1 : 0);
+    this.pet.move(this.sample, this.isDown ? 1 : 0);
   }
 
   release(button = 0) {
@@ -193,7 +198,7 @@ test('a move that comes before a late timer lifts the pet just the same', () => 
   const desk = new Desk('burrow');
   desk.press();
   desk.clock.jump(3100);
-  desk.pet.move({ pointerId: 1, point: { x: 501, y: 400 } }, 1);
+  desk.pet.move({ ...desk.sample, point: { x: 501, y: 400 } }, 1);
   expect(desk.pet.state.longPressMode).toBe('burrow');
   expect(desk.calls).toEqual(['lift burrow']);
 });
@@ -208,7 +213,7 @@ test('each mode is held, played and home again within its time', async () => {
     for (let step = 0; step < 20; step++) {
       desk.pointer = { x: 500 + step * 12, y: 400 + step * 4 };
       await desk.wait(16);
-      desk.pet.move({ pointerId: 1, point: desk.pointer }, 4);
+      desk.pet.move(desk.sample, 4);
     }
     desk.release(1);
     await desk.wait(500);
@@ -286,7 +291,7 @@ test('a shaken pet lets go of everything and reacts', async () => {
     for (let step = 0; step < 5; step++) {
       desk.pointer = { ...desk.pointer, x: desk.pointer.x + (swing % 2 ? -16 : 16) };
       await desk.wait(16);
-      desk.pet.move({ pointerId: 1, point: desk.pointer }, 4);
+      desk.pet.move(desk.sample, 4);
     }
   }
   expect(desk.pet.state).toMatchObject({ ...atRest, shake: { phase: 'reacting', sourceWasLifted: true } });
@@ -332,7 +337,7 @@ test('whatever happens in whatever order, the pet is free again in the end', asy
     refuse: (desk) => Object.assign(desk, { canLift: !desk.canLift, canPromote: desk.canLift }),
     lift: (desk) => [false, true].map((liftEnabled) => desk.configure({ liftEnabled })),
     packs: (desk) => desk.configure({ interactionPacks: packsWith('bubble', 'toss') }),
-    broken: (desk) => desk.pet.move({ pointerId: 1, point: { x: Number.NaN, y: 0 } }, 1),
+    broken: (desk) => desk.pet.move({ ...desk.sample, point: { x: Number.NaN, y: 0 } }, 1),
   };
 
   await fc.assert(

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/interactionPacks.ts';
 import { idleTossVisual, type ScreenPoint, type TossVisualState } from '../../../../shared/petWindow.ts';
 import { LongPresses } from '../petLongPressModes/longPresses.ts';
-import type { LongPressHost, LongPressMode, ShownScene } from '../petLongPressModes/longPressRun.ts';
+import type { HeldPointer, LongPressHost, LongPressMode, ShownScene } from '../petLongPressModes/longPressRun.ts';
 import {
   createShakeDetector,
   detectShake,
@@ -61,10 +61,8 @@ const restingState: PetInteractionState = {
 const buttonMasks = { 0: 1, 1: 4 };
 type HoldingButton = keyof typeof buttonMasks;
 
-export interface PointerSample {
+export interface PointerSample extends HeldPointer {
   pointerId: number;
-  /** On the screen. */
-  point: ScreenPoint;
 }
 
 interface Press {
@@ -129,9 +127,7 @@ export class PetInteractions {
     return this.#state;
   }
 
-  onChange(listener: () => void): Off {
-    return this.#changes.on('change', listener);
-  }
+  readonly onChange = (listener: () => void): Off => this.#changes.on('change', listener);
 
   /** Whether the gesture that ended last had moved the window. */
   didMove(): boolean {
@@ -187,7 +183,8 @@ export class PetInteractions {
     return isRepress || button === 1;
   }
 
-  move({ pointerId, point }: PointerSample, buttons: number): void {
+  move(sample: PointerSample, buttons: number): void {
+    const { pointerId, point } = sample;
     const press = this.#press;
     if (press?.state.pointerId !== pointerId) return;
     if (!(buttons & buttonMasks[press.button])) {
@@ -202,7 +199,7 @@ export class PetInteractions {
     const before = press.state;
     press.state = next ?? before;
     if (!next) this.end('invalid');
-    else if (next.phase === 'lifted') this.#longPresses.move(point);
+    else if (next.phase === 'lifted') this.#longPresses.move(sample);
     else if (next.phase === 'normal-drag') this.#drag(press, before);
   }
 

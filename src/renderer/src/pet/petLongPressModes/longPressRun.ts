@@ -48,9 +48,17 @@ export interface LongPressStart {
   petCenter: ScreenPoint;
 }
 
+/** One move of the pointer. */
+export interface HeldPointer {
+  /** On the screen. */
+  point: ScreenPoint;
+  /** The page's top left corner on the screen, as the system reckoned when it told of the move. */
+  pageCorner: ScreenPoint;
+}
+
 /** A mode from the moment in which the pet is lifted until it is home again. */
 export interface LongPressRun {
-  move(pointer: ScreenPoint): void;
+  move(pointer: HeldPointer): void;
   /** The user lets go: what was held is played. */
   release(turn: Turn): void;
   /** Everything else that ends a hold or a playback. */

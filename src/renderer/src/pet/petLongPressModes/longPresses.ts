@@ -1,8 +1,7 @@
 import type { LongPressModeId, LongPressModeSpec } from '../../../../shared/interactionPacks.ts';
-import type { ScreenPoint } from '../../../../shared/petWindow.ts';
 import type { Turn } from '../gestures/turns.ts';
 import { drawLongPressMode, emptyLongPressBag, type LongPressBag } from './longPressBag.ts';
-import type { LongPressHost, LongPressMode, LongPressRun, LongPressStart } from './longPressRun.ts';
+import type { HeldPointer, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from './longPressRun.ts';
 
 /** A mode's start makes the page lose the pointer's capture. For this long that is no reason to end it. */
 const fullscreenCaptureGraceMs = 800;
@@ -56,7 +55,7 @@ export class LongPresses {
     return spec;
   }
 
-  move(pointer: ScreenPoint): void {
+  move(pointer: HeldPointer): void {
     this.#running?.run.move(pointer);
   }
 

@@ -3,14 +3,21 @@ import type { LiftMode, LiftStartResult, PetStage, ScreenPoint } from '../../../
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { Turn } from '../gestures/turns.ts';
 import { Lift } from './lift.ts';
-import type { LongPressHint, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from './longPressRun.ts';
+import type {
+  HeldPointer,
+  LongPressHint,
+  LongPressHost,
+  LongPressMode,
+  LongPressRun,
+  LongPressStart,
+} from './longPressRun.ts';
 import type { Point } from './stage.ts';
 
 /** One moment while the pet is held. */
 export interface HeldMoment {
   atMs: number;
   stage: PetStage;
-  /** In stage pixels. None until main has said where the stage lies. */
+  /** In stage pixels. None until the pointer has moved on the stage. */
   pointer?: Point;
   /** On the screen. */
   screenPointer: ScreenPoint;
@@ -38,7 +45,7 @@ export interface SceneModeAnswers<Held, Visual extends { phase: string }> {
   lift?: LiftMode;
   outlastsBlur?: boolean;
   hint?: { text: LongPressHint; milliseconds: number };
-  /** Asked again when main has answered with the real stage. */
+  /** Asked again for the real stage, and again when the pointer first moves on it. */
   begin(moment: HeldMoment): Held;
   move(held: Held, moment: HeldMoment): Held;
   holding(held: Held, reducedMotion: boolean): Visual;
@@ -57,6 +64,9 @@ export function sceneMode<Held, Visual extends { phase: string }>(
   };
 }
 
+const isSamePlace = (one: ScreenPoint, other: ScreenPoint | undefined) =>
+  other !== undefined && Math.hypot(one.x - other.x, one.y - other.y) < 2;
+
 class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
   readonly #mode: SceneModeAnswers<Held, Visual>;
   readonly #host: LongPressHost;
@@ -65,6 +75,8 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
   #pointer: ScreenPoint;
   /** The stage that main lent, and its corner on the screen. */
   #lent?: { stage: PetStage; corner: ScreenPoint };
+  /** Whether the pointer has moved on the stage. */
+  #isPointedAt = false;
   #held: Held;
   #hint: LongPressHint | null = null;
 
@@ -88,9 +100,14 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     );
   }
 
-  move(pointer: ScreenPoint): void {
-    this.#pointer = pointer;
-    this.#held = this.#mode.move(this.#held, this.#moment());
+  move({ point, pageCorner }: HeldPointer): void {
+    // Moves from before the window became the stage say nothing about a place on it.
+    if (this.#lift && !isSamePlace(pageCorner, this.#lent?.corner)) return;
+    this.#pointer = point;
+    const continues = this.#isPointedAt || !this.#lift;
+    this.#isPointedAt = true;
+    const moment = this.#moment();
+    this.#held = continues ? this.#mode.move(this.#held, moment) : this.#mode.begin(moment);
     this.#showHeld();
   }
 
@@ -123,7 +140,6 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     else finish();
   }
 
-  /** What was gathered before belonged to no place on this stage: the mode begins anew where the pointer is. */
   #enterStage({ started, stage, position: [x, y] }: LiftStartResult): boolean {
     if (!started || !stage) return false;
     this.#lent = { stage, corner: { x, y } };
@@ -147,7 +163,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
 
   #moment(): HeldMoment {
     const { x, y } = this.#pointer;
-    const corner = this.#lent?.corner;
+    const corner = this.#isPointedAt ? this.#lent?.corner : undefined;
     return {
       atMs: this.#host.time.now(),
       stage: this.#lent?.stage ?? this.#host.provisionalStage(),

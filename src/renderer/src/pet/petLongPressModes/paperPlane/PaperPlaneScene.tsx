@@ -1,6 +1,76 @@
+import { StageScene } from '../StageScene.tsx';
+import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
+import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import './PaperPlaneScene.css';
 import type { PaperPlaneVisual } from './paperPlaneModel.ts';
 
-export function PaperPlaneScene({ visual }: SceneProps<PaperPlaneVisual>) {
-  return <div data-phase={visual.phase} />;
+/** A plane keeps its keel below: it turns round for the way back, and its nose never points straight up or down. */
+function attitudeOf(headingDeg: number) {
+  const heading = (headingDeg * Math.PI) / 180;
+  const pitch = (Math.atan2(Math.sin(heading), Math.abs(Math.cos(heading))) * 180) / Math.PI;
+  return { facing: Math.cos(heading) < -1e-6 ? -1 : 1, pitchDeg: 0.6 * pitch };
+}
+
+export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<PaperPlaneVisual>) {
+  const size = stageSizeOf(stage);
+  const characterSize = sizeOnStage(size, 0.14, 112, 148);
+  const { planeAnchor, homeAnchor, routePoints } = visual;
+  const route = routePoints.map(({ x, y }) => `${(x * size.width).toFixed(1)},${(y * size.height).toFixed(1)}`);
+  const { facing, pitchDeg } = attitudeOf(visual.planeRotationDeg);
+  const plane = { x: planeAnchor.x * size.width, y: planeAnchor.y * size.height };
+  return (
+    <StageScene
+      className="pet-paper-plane-scene"
+      characterId={characterId}
+      characterSize={characterSize}
+      characterAt={{ x: plane.x, y: plane.y - 0.196 * characterSize }}
+      home={{ x: homeAnchor.x * size.width, y: homeAnchor.y * size.height }}
+      hint={hintVisible ? hintText : null}
+      data={{
+        'data-phase': visual.phase,
+        'data-character-id': characterId,
+        'data-stage-width': Math.round(size.width),
+        'data-stage-height': Math.round(size.height),
+        'data-control-count': routePoints.length,
+        'data-default-route': visual.defaultRoute,
+        'data-reduced-motion': visual.reducedMotion,
+      }}
+      style={{
+        '--paper-plane-x': px(plane.x),
+        '--paper-plane-y': px(plane.y),
+        '--paper-plane-character-size': px(characterSize),
+        '--paper-plane-width': px(1.58 * characterSize),
+        '--paper-plane-rotation': deg(visual.planeRotationDeg),
+        '--paper-plane-facing': facing,
+        '--paper-plane-pitch': deg(pitchDeg),
+        '--paper-plane-tilt': deg(visual.planeTiltDeg),
+        '--paper-plane-character-rotation': deg(visual.characterRotationDeg),
+        '--paper-plane-opacity': factor(visual.planeOpacity),
+        '--paper-plane-character-opacity': factor(visual.characterOpacity),
+        '--paper-plane-route-opacity': factor(visual.routeOpacity),
+      }}
+    >
+      <svg className="pet-paper-plane-route" aria-hidden="true">
+        {route.length > 1 && <Stroke d={`M${route.join('L')}`} dotted />}
+      </svg>
+      <div className="pet-paper-plane-actor">
+        <svg className="pet-paper-plane-dart" viewBox="0 0 220 90" aria-hidden="true">
+          <path className="pet-paper-plane-body" d="M4 10 L216 42 L48 62 Z" />
+          <g opacity="0.56">
+            <Stroke d="M-34 28 H-10 M-52 46 H-6" width={4} />
+          </g>
+        </svg>
+        <div className="pet-paper-plane-rider">
+          <div className="pet-stage-actor">
+            <img src={neutralUrlOf(characterId)} alt="" draggable={false} />
+          </div>
+        </div>
+        <svg className="pet-paper-plane-dart" viewBox="0 0 220 90" aria-hidden="true">
+          <path className="pet-paper-plane-keel" d="M216 42 L48 62 L72 88 Z" />
+          <path className="pet-paper-plane-fold" d="M216 42 L48 62 L18 82 Z" />
+        </svg>
+      </div>
+    </StageScene>
+  );
 }

@@ -1,6 +1,176 @@
+import { useState } from 'react';
+import { frozenCharacterCatalog } from '../../../../../shared/characterResources/catalog.ts';
+import { clamp } from '../../../../../shared/curves.ts';
+import type { CharacterId } from '../../../../../shared/values.ts';
+import { resolveBundledAssetUrl } from '../../../kit/characterResources.ts';
+import { StageScene } from '../StageScene.tsx';
+import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
-import type { ShotPutVisual } from './shotPutModel.ts';
+import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import './ShotPutScene.css';
+import { powerOf, type ShotPutVisual } from './shotPutModel.ts';
 
-export function ShotPutScene({ visual }: SceneProps<ShotPutVisual>) {
-  return <div data-phase={visual.phase} />;
+type Pose = 'knock' | 'flight' | 'neutral';
+
+const poseOf = ({ phase }: ShotPutVisual): Pose =>
+  phase === 'far-knock' ? 'knock' : phase === 'return-flight' ? 'flight' : 'neutral';
+
+/** The pictures of one throw. Their own address makes animated ones begin anew; loading them early keeps the pet in sight. */
+function loadPictures(characterId: CharacterId, reducedMotion: boolean) {
+  const { reactions, shotPut } = frozenCharacterCatalog.characters[characterId];
+  const knock = reactions['are-you-there'];
+  const [left, right] =
+    'returnFlight' in shotPut
+      ? [shotPut.returnFlight, shotPut.returnFlight]
+      : [shotPut.returnLeft, shotPut.returnRight];
+  const load = (path: string) => {
+    const picture = new Image();
+    picture.src = `${resolveBundledAssetUrl(path)}${path.endsWith('.gif') ? `?shotPutPlay=${Date.now()}` : ''}`;
+    return picture;
+  };
+  return {
+    knock: load(reducedMotion ? knock.staticPath : knock.animatedPath),
+    left: load(left),
+    right: load(right),
+  };
+}
+
+const returnYaw = (characterId: CharacterId, { phase, returnDirection }: ShotPutVisual) => {
+  if (phase !== 'return-flight') return 0;
+  return { left: characterId === 'mossbell' ? -5 : -16, right: 16, front: 0 }[returnDirection];
+};
+
+/** Where the speed lines trail: below the ball when it leaves, behind it when it comes home. They do not spin with it. */
+const trailDeg = ({ phase, returnDirection, ballRotationDeg }: ShotPutVisual) =>
+  (phase === 'return-flight' ? { left: 0, right: 180, front: -90 }[returnDirection] : 90) - ballRotationDeg;
+
+/** How deep the membrane sags, in pixels, and how much deeper than its place the ball sits in it. */
+function sagOf({ phase, charge, membraneDepression }: ShotPutVisual, height: number) {
+  const deepest = clamp(height * 0.085, 58, 86);
+  const isCharging = phase === 'charging';
+  // The membrane springs back from where it was pulled to, not from its deepest.
+  const depth = deepest * membraneDepression * (isCharging ? 1 : 0.12 + 0.88 * powerOf(charge));
+  return { depth, seat: isCharging ? 26 + depth : 26 * membraneDepression + depth };
+}
+
+export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<ShotPutVisual>) {
+  const { width, height } = stageSizeOf(stage);
+  const [pictures] = useState(() => loadPictures(characterId, visual.reducedMotion));
+  const pose = poseOf(visual);
+  const flight = visual.reducedMotion
+    ? neutralUrlOf(characterId)
+    : (visual.returnDirection === 'left' ? pictures.left : pictures.right).src;
+  const picture = { knock: pictures.knock.src, flight, neutral: neutralUrlOf(characterId) }[pose];
+  const ballSize = sizeOnStage({ width, height }, 0.23, 180, 260);
+  const ball = { x: visual.ballX * width, y: visual.ballY * height };
+  const landing = { x: visual.landingX * width, y: visual.landingY * height };
+  const sag = sagOf(visual, height);
+  const home = stage ? { x: stage.homeAnchor.x * width, y: stage.homeAnchor.y * height } : ball;
+  return (
+    <StageScene
+      className="pet-shot-put-scene"
+      characterId={characterId}
+      characterSize={ballSize}
+      characterAt={{ x: ball.x, y: ball.y + sag.seat }}
+      home={home}
+      hint={hintVisible ? hintText : null}
+      data={{
+        'data-phase': visual.phase,
+        'data-character-id': characterId,
+        'data-character-pose': pose,
+        'data-return-direction': visual.returnDirection,
+        'data-lane-angle': visual.laneAngleDeg.toFixed(2),
+        'data-power': powerOf(visual.charge).toFixed(3),
+        'data-stage-width': Math.round(width),
+        'data-stage-height': Math.round(height),
+      }}
+      style={{
+        '--shot-ball-x': px(ball.x, 3),
+        '--shot-ball-y': px(ball.y, 3),
+        '--shot-ball-size': px(ballSize, 3),
+        '--shot-ball-scale': factor(visual.ballScale),
+        '--shot-ball-opacity': factor(visual.ballOpacity),
+        '--shot-ball-rotation': deg(visual.ballRotationDeg, 3),
+        '--shot-landing-x': px(landing.x, 3),
+        '--shot-landing-y': px(landing.y, 3),
+        '--shot-landing-opacity': factor(visual.landingShadowOpacity),
+        '--shot-membrane-opacity': factor(visual.membraneOpacity),
+        '--shot-speed-cue-opacity': factor(visual.speedCueOpacity),
+        '--shot-return-yaw': deg(returnYaw(characterId, visual), 0),
+        '--shot-glint-x': px(landing.x, 3),
+        '--shot-glint-y': px(landing.y, 3),
+        '--shot-glint-core-opacity': factor(visual.glintCoreOpacity),
+        '--shot-glint-ray-opacity': factor(visual.glintRayOpacity),
+        '--shot-glint-echo-opacity': factor(visual.glintEchoOpacity),
+        '--shot-trail': deg(trailDeg(visual), 0),
+        '--shot-seat': px(sag.seat),
+      }}
+    >
+      <div className="pet-shot-put-landing" />
+      <Membrane visual={visual} width={width} height={height} depth={sag.depth} />
+      {visual.phase !== 'return-flight' && (
+        <svg className="pet-shot-put-waves" viewBox="-50 0 100 40" aria-hidden="true">
+          <Stroke d="M-44 4 Q0 22 44 4" width={3} />
+          <Stroke d="M-28 20 Q0 34 28 20" width={3} />
+        </svg>
+      )}
+      <div className="pet-shot-put-ball">
+        <div className="pet-shot-put-speed" />
+        <div className="pet-shot-put-speed" />
+        <div className="pet-stage-actor">
+          <img className="pet-shot-put-ball-character" src={picture} alt="" draggable={false} />
+        </div>
+      </div>
+      <svg className="pet-shot-put-glint" aria-hidden="true">
+        <circle className="pet-shot-put-echo" r="34" />
+        <path className="pet-shot-put-ray" d="M0 -58 L6 -6 L58 0 L6 6 L0 58 L-6 6 L-58 0 L-6 -6 Z" />
+        <path className="pet-shot-put-ray" d="M-22 -22 L0 -7 L22 -22 L7 0 L22 22 L0 7 L-22 22 L-7 0 Z" />
+        <path className="pet-shot-put-core" d="M0 -20 L5 -5 L20 0 L5 5 L0 20 L-5 5 L-20 0 L-5 -5 Z" />
+      </svg>
+    </StageScene>
+  );
+}
+
+interface MembraneProps {
+  visual: ShotPutVisual;
+  width: number;
+  height: number;
+  depth: number;
+}
+
+const bandColours = ['var(--coral)', 'var(--sun)', 'var(--leaf)'];
+
+function Membrane({ visual, width, height, depth }: MembraneProps) {
+  const x = visual.membraneX * width;
+  const y = visual.membraneY * height;
+  const across = clamp(width * 0.29, 300, 440);
+  const bands = [1, 0.78, 0.57].map((share, index) => ({
+    line: y + 7 * index + 5 * index * visual.membraneRebound,
+    width: across * share,
+    depth: depth * (1 - 0.13 * index),
+  }));
+  return (
+    <svg className="pet-shot-put-membrane" aria-hidden="true">
+      {bands
+        .map((band, index) => (
+          <Stroke
+            key={band.width}
+            d={shotPutMembranePath(x, band.line, band.width, band.depth)}
+            colour={bandColours[index]}
+            width={7}
+          />
+        ))
+        .reverse()}
+      <circle className="pet-shot-put-peg" cx={x - across / 2} cy={y} r="10" />
+      <circle className="pet-shot-put-peg" cx={x + across / 2} cy={y} r="10" />
+    </svg>
+  );
+}
+
+/** A line that hangs between two points and sags in the middle. */
+export function shotPutMembranePath(x: number, y: number, width: number, depth: number): string {
+  const lowest = 5 + depth;
+  const at = (share: number, down: number) => `${(x + share * width).toFixed(2)} ${(y + down * lowest).toFixed(2)}`;
+  const left = `M ${at(-0.5, 0)} C ${at(-0.3, 0.1)} ${at(-0.18, 1)} ${at(0, 1)}`;
+  return `${left} C ${at(0.18, 1)} ${at(0.3, 0.1)} ${at(0.5, 0)}`;
 }

@@ -1,7 +1,7 @@
 import type { ScreenPoint } from '../../../../../shared/petWindow.ts';
 import { type CarriedWindow, carriedTo } from '../../gestures/carriedWindow.ts';
 import { Lift } from '../lift.ts';
-import type { LongPressHost, LongPressMode, LongPressRun, LongPressStart } from '../longPressRun.ts';
+import type { HeldPointer, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from '../longPressRun.ts';
 import { initialTossSwing, stepTossSwing, type TossSwingState, tossSwingTuning } from './tossSwing.ts';
 
 /** The pet hangs from the pointer, window and all; main decides whether it was thrown, and flies it. */
@@ -35,8 +35,8 @@ class TossRun implements LongPressRun {
     );
   }
 
-  move(pointer: ScreenPoint): void {
-    this.#follow(pointer, true);
+  move({ point }: HeldPointer): void {
+    this.#follow(point, true);
     if (this.#window) this.#host.noteMoved();
   }
 

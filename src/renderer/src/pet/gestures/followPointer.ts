@@ -1,0 +1,31 @@
+import type { Off } from '../../../../shared/emitter.ts';
+import type { PetInteractions, PointerSample } from './petInteractions.ts';
+
+export const sampleOf = ({ pointerId, screenX, screenY, clientX, clientY }: PointerEvent): PointerSample => ({
+  pointerId,
+  point: { x: screenX, y: screenY },
+  pageCorner: { x: screenX - clientX, y: screenY - clientY },
+});
+
+const isOnCharacter = ({ target }: Event) => target instanceof Element && target.closest('.pet-drag') !== null;
+
+/** A gesture begins on the pet, but goes on and ends wherever the pointer is. */
+export function followPointer(pet: PetInteractions): Off {
+  const attention = new AbortController();
+  const { signal } = attention;
+  addEventListener('pointermove', (event) => pet.move(sampleOf(event), event.buttons), { signal });
+  addEventListener('pointerup', ({ button, pointerId }) => pet.release(button, pointerId), { signal });
+  addEventListener('pointercancel', ({ pointerId }) => pet.losePointer(pointerId, 'pointer-cancel'), { signal });
+  addEventListener('pointerdown', (event) => isOnCharacter(event) || pet.forgetTap(), { signal, capture: true });
+  const interrupt = (reason: 'blur' | 'hidden') => {
+    pet.forgetTap();
+    pet.end(reason);
+  };
+  addEventListener('blur', () => interrupt('blur'), { signal });
+  document.addEventListener(
+    'visibilitychange',
+    () => (document.visibilityState === 'hidden' ? interrupt('hidden') : pet.forgetTap()),
+    { signal },
+  );
+  return () => attention.abort();
+}

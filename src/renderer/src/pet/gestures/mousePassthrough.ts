@@ -1,0 +1,71 @@
+import { useEffect } from 'react';
+import type { Off } from '../../../../shared/emitter.ts';
+import { hitTestCharacter } from '../characterHitTest.ts';
+import { petApi } from '../petApi.ts';
+import type { PetInteractionState } from './petInteractions.ts';
+
+/** What the pet's window does with clicks: take them where there is something to click, take all, or take none. */
+export type MousePassthroughMode = 'auto' | 'capture' | 'ignore';
+
+/** As long as a poked character moves, and a little longer. */
+const passthroughReleaseDelayMs = 520;
+
+const clickable = '.bubble, .bubble-compact-wrap, .dock, .reminder-proposal-card, .docked-reminder-card';
+
+export function passthroughModeOf({ gesturePhase, scene, tossVisual, longPressMode }: PetInteractionState) {
+  const isHeld = gesturePhase === 'lifted' && (scene !== null || tossVisual.phase === 'lifted');
+  if (isHeld && longPressMode !== 'idle') return 'capture';
+  return scene !== null || tossVisual.phase !== 'idle' ? 'ignore' : 'auto';
+}
+
+export function useMousePassthrough(enabled = true, mode: MousePassthroughMode = 'auto'): void {
+  useEffect(() => {
+    if (enabled && mode === 'auto') return letClicksFallBeside(petApi.setIgnoreMouse);
+    petApi.setIgnoreMouse(enabled && mode === 'ignore');
+  }, [enabled, mode]);
+}
+
+function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void): Off {
+  const attention = new AbortController();
+  const { signal } = attention;
+  let isIgnoring: boolean | undefined;
+  let isHeld = false;
+  let release: ReturnType<typeof setTimeout> | undefined;
+
+  const ignore = (next: boolean) => {
+    if (next !== isIgnoring) setIgnoreMouse(next);
+    isIgnoring = next;
+  };
+  const isTaken = (x: number, y: number) => {
+    const element = document.elementFromPoint(x, y);
+    return element?.closest(clickable) != null || hitTestCharacter(x, y, () => element?.closest('.pet-drag') != null);
+  };
+  const letGo = () => {
+    if (!isHeld) return;
+    clearTimeout(release);
+    release = setTimeout(() => {
+      isHeld = false;
+    }, passthroughReleaseDelayMs);
+  };
+
+  ignore(true);
+  addEventListener('mousemove', ({ clientX, clientY }) => ignore(!isHeld && !isTaken(clientX, clientY)), { signal });
+  addEventListener(
+    'pointerdown',
+    ({ button, target }) => {
+      if (button !== 0 || !(target instanceof Element) || !target.closest('.pet-drag')) return;
+      clearTimeout(release);
+      isHeld = true;
+      ignore(false);
+    },
+    { signal, capture: true },
+  );
+  addEventListener('pointerup', letGo, { signal, capture: true });
+  addEventListener('pointercancel', letGo, { signal, capture: true });
+  addEventListener('blur', letGo, { signal });
+  return () => {
+    attention.abort();
+    clearTimeout(release);
+    setIgnoreMouse(false);
+  };
+}

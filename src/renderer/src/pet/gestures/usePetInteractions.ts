@@ -1,0 +1,73 @@
+import { type PointerEvent, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { defaultInteractionPackRegistry } from '../../../../shared/interactionPacks.ts';
+import { pageTime, prefersReducedMotion } from '../pageTime.ts';
+import { petApi } from '../petApi.ts';
+import { longPressModes } from '../petLongPressModes/longPressModes.ts';
+import { followPointer, sampleOf } from './followPointer.ts';
+import { type PetInteractionOptions, type PetInteractionState, PetInteractions } from './petInteractions.ts';
+
+const provisionalStage = () => ({
+  displayId: -1,
+  width: Math.max(1, screen.availWidth, innerWidth),
+  height: Math.max(1, screen.availHeight, innerHeight),
+  homeAnchor: { x: 0.5, y: 0.5 },
+});
+
+/** The hand on the pet. The bindings belong to the character; `usePetState` tells what the hand does. */
+export function usePetInteractions({
+  liftEnabled = true,
+  shakeEnabled = true,
+  interactionPacks = defaultInteractionPackRegistry,
+}: Partial<PetInteractionOptions>) {
+  const [pet] = useState(
+    () =>
+      new PetInteractions({
+        api: petApi,
+        time: pageTime,
+        random: Math.random,
+        prefersReducedMotion,
+        provisionalStage,
+        modes: longPressModes,
+      }),
+  );
+  useEffect(() => {
+    const ends = [followPointer(pet), petApi.onPetTossStateChanged((visual) => pet.showToss(visual))];
+    return () => {
+      for (const end of ends) end();
+      pet.dispose();
+    };
+  }, [pet]);
+  useEffect(
+    () => pet.configure({ liftEnabled, shakeEnabled, interactionPacks }),
+    [pet, liftEnabled, shakeEnabled, interactionPacks],
+  );
+  return { pet, bindings: useMemo(() => bindingsOf(pet), [pet]) };
+}
+
+function bindingsOf(pet: PetInteractions) {
+  return {
+    /** True for a press that lifts the pet at once or soon. */
+    onPointerDown(event: PointerEvent<HTMLElement>): boolean {
+      const { button, nativeEvent, currentTarget, pointerId, screenX, screenY, clientX, clientY } = event;
+      if (button === 1 || pet.state.shake.phase !== 'idle') event.preventDefault();
+      const { left, top, width, height } = currentTarget.getBoundingClientRect();
+      const center = { x: screenX + left + width / 2 - clientX, y: screenY + top + height / 2 - clientY };
+      const isSoon = pet.press(button, sampleOf(nativeEvent), center);
+      if (pet.state.dragging) hold(currentTarget, pointerId);
+      return isSoon;
+    },
+    onLostPointerCapture: ({ pointerId }: PointerEvent) => pet.losePointer(pointerId, 'lost-capture'),
+    onAuxClick: (event: { preventDefault(): void }) => event.preventDefault(),
+  };
+}
+
+/** Moves reach the page also beside its window. Without that the gesture still works as far as the window goes. */
+function hold(element: HTMLElement, pointerId: number): void {
+  try {
+    element.setPointerCapture(pointerId);
+  } catch {}
+}
+
+/** One part of what the hand does; what draws it is drawn again only when this part changes. */
+export const usePetState = <Part>(pet: PetInteractions, select: (state: PetInteractionState) => Part): Part =>
+  useSyncExternalStore(pet.onChange, () => select(pet.state));

@@ -1,0 +1,27 @@
+import './TossHand.css';
+
+interface TossHandProps {
+  layer: 'back' | 'front';
+  visible: boolean;
+  releasing: boolean;
+}
+
+/** A hand of the user, behind the pet or before it. */
+export function TossHand({ layer, visible, releasing }: TossHandProps) {
+  return (
+    <svg
+      className={`pet-toss-hand pet-toss-hand-${layer}`}
+      viewBox="-30 -50 60 70"
+      aria-hidden="true"
+      data-visible={visible}
+      data-releasing={releasing}
+    >
+      <path className="pet-toss-sleeve" d="M-17 -28 L-14 -46 Q0 -50 14 -46 L17 -28 Q0 -22 -17 -28 Z" />
+      <path
+        className="pet-toss-palm"
+        d="M-15 -30 C-24 -26 -23 -14 -21 -6 V4 a6.5 6.5 0 0 0 13 0 V8 a6.5 6.5 0 0 0 13 0 V3 a6.5 6.5 0 0 0 13 0 V-10 C20 -20 19 -28 13 -30 Q0 -26 -15 -30 Z"
+      />
+      <path className="pet-toss-fingers" d="M-8 4 V-7 M5 4 V-7" />
+    </svg>
+  );
+}

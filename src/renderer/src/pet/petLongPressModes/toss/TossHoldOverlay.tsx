@@ -1,0 +1,28 @@
+import type { TossPhase } from '../../../../../shared/petWindow.ts';
+import './TossHoldOverlay.css';
+import { TossHand } from './TossHand.tsx';
+
+interface TossHoldOverlayProps {
+  pressing: boolean;
+  lifted: boolean;
+  tossPhase: TossPhase;
+}
+
+/** How long the pet must still be held, and the hands that carry it. */
+export function TossHoldOverlay({ pressing, lifted, tossPhase }: TossHoldOverlayProps) {
+  const releasing = tossPhase === 'outbound';
+  const hand = { visible: lifted || releasing, releasing };
+  return (
+    <>
+      <TossHand layer="back" {...hand} />
+      <TossHand layer="front" {...hand} />
+      {pressing && (
+        <svg className="pet-toss-hold-progress" viewBox="0 0 40 40" aria-hidden="true">
+          <circle className="pet-toss-hold-track" cx="20" cy="20" r="15.5" />
+          <circle className="pet-toss-hold-outline" cx="20" cy="20" r="15.5" />
+          <circle className="pet-toss-hold-value" cx="20" cy="20" r="15.5" />
+        </svg>
+      )}
+    </>
+  );
+}

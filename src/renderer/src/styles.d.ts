@@ -1,0 +1,11 @@
+import 'react';
+
+declare module 'react' {
+  interface CSSProperties {
+    [property: `--${string}`]: string | number | undefined;
+  }
+}
+
+declare global {
+  module '*.css';
+}
