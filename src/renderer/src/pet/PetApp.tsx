@@ -12,6 +12,8 @@ import { usePetInteractions, usePetState } from './gestures/usePetInteractions.t
 import { PetFigure } from './PetFigure.tsx';
 import { PetStage } from './PetStage.tsx';
 import { petApi } from './petApi.ts';
+import { useDockPatrol } from './timing/useDockPatrol.ts';
+import { useDropTargetBounds } from './timing/useDropTargetBounds.ts';
 import './pet.css';
 
 /** What the page knows of the pet before the application has answered. */
@@ -73,9 +75,14 @@ export function PetApp() {
   const scenePhase = usePetState(pet, (state) => state.scene?.phase ?? 'idle');
   const shake = usePetState(pet, (state) => state.shake);
   useMousePassthrough(true, usePetState(pet, passthroughModeOf));
+  const isResting = !isHovered && !isHeld && shake.phase === 'idle';
+  const patrol = useDockPatrol({ docked: edge !== 'free', eligible: layout === 'compact' && isResting });
+  const dropTarget = useDropTargetBounds();
 
   const reveal =
     isHeld || scenePhase !== 'idle' || tossPhase !== 'idle' ? 'revealed' : isHovered ? 'noticing' : 'peeking';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves the character
+  useEffect(dropTarget.retrack, [characterId, reveal, edge, layout]);
   const scenePhases = longPressModeIds
     .filter((id) => id !== 'toss')
     .map((id) => [`data-pet-${id}-phase`, id === longPressMode ? scenePhase : 'idle']);
@@ -98,16 +105,24 @@ export function PetApp() {
       data-interaction-pack-provider={interactionPacks.providerId}
       data-interaction-pack-long-press-count={interactionPacks.longPressModes.length}
       data-interaction-pack-shake-count={interactionPacks.shakeReactions.length}
-      data-dock-patrol={patrolling}
+      data-dock-patrol={patrolling || patrol.active}
     >
       <PetFigure
+        ref={dropTarget.ref}
         pet={pet}
         characterId={characterId}
         reveal={reveal}
         place={characterPlace({ edge, layout, characterId, reveal, isHeld })}
-        onPointerEnter={() => setHovered(true)}
-        onPointerLeave={() => setHovered(false)}
         {...bindings}
+        onPointerEnter={() => {
+          setHovered(true);
+          patrol.noteInteraction();
+        }}
+        onPointerLeave={() => setHovered(false)}
+        onPointerDown={(event) => {
+          patrol.noteInteraction();
+          bindings.onPointerDown(event);
+        }}
       />
       <PetStage pet={pet} characterId={characterId} language={language} />
     </div>

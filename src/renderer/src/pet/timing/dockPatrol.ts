@@ -1,0 +1,84 @@
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import { clampShare } from '../../../../shared/curves.ts';
+import { type PageTime, type Turn, Turns } from '../gestures/turns.ts';
+
+/** When a pet that sits at an edge goes for a walk along it: seldom, and never when it is needed. */
+
+export const dockPatrolTiming = {
+  initialMinimumMs: 75_000,
+  initialRangeMs: 45_000,
+  cooldownMinimumMs: 150_000,
+  cooldownRangeMs: 150_000,
+  hourlyWindowMs: 3_600_000,
+  hourlyLimit: 4,
+};
+
+export interface DockPatrolSurroundings {
+  api: Pick<PetApi, 'startPetDockPatrol' | 'cancelPetDockPatrol'>;
+  time: PageTime;
+  random(): number;
+  timing: typeof dockPatrolTiming;
+  /** Whether a lap is under way. */
+  show(active: boolean): void;
+}
+
+export class DockPatrol {
+  readonly #around: DockPatrolSurroundings;
+  readonly #turns: Turns;
+  /** When the last laps ended. */
+  #laps: number[] = [];
+  #mayWalk = false;
+  #isWalking = false;
+
+  constructor(around: DockPatrolSurroundings) {
+    this.#around = around;
+    this.#turns = new Turns(around.time);
+  }
+
+  allow(mayWalk: boolean): void {
+    this.#mayWalk = mayWalk;
+    this.restart();
+  }
+
+  /** Whoever turns to the pet ends its lap, and it waits from the beginning. */
+  restart(): void {
+    const turn = this.#turns.next();
+    const { api, timing } = this.#around;
+    if (this.#isWalking) {
+      this.#walk(false);
+      api.cancelPetDockPatrol().catch(() => {});
+    }
+    if (this.#mayWalk) this.#plan(turn, timing.initialMinimumMs, timing.initialRangeMs);
+  }
+
+  #plan(turn: Turn, minimum: number, range: number): void {
+    const { time, timing, random } = this.#around;
+    const now = time.now();
+    this.#laps = this.#laps.filter((ended) => now - ended < timing.hourlyWindowMs);
+    const [oldest = now] = this.#laps;
+    const hourlyWait = this.#laps.length >= timing.hourlyLimit ? oldest + timing.hourlyWindowMs - now : 0;
+    turn.after(Math.max(minimum + clampShare(random()) * range, hourlyWait), () => this.#setOut(turn));
+  }
+
+  #setOut(turn: Turn): void {
+    const { api, time, timing } = this.#around;
+    const rest = () => {
+      this.#walk(false);
+      this.#plan(turn, timing.cooldownMinimumMs, timing.cooldownRangeMs);
+    };
+    this.#walk(true);
+    turn.when(
+      api.startPetDockPatrol(),
+      ({ started, completed }) => {
+        if (started && completed) this.#laps.push(time.now());
+        rest();
+      },
+      rest,
+    );
+  }
+
+  #walk(active: boolean): void {
+    this.#isWalking = active;
+    this.#around.show(active);
+  }
+}

@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { onReducedMotionChange, pageTime, prefersReducedMotion } from '../pageTime.ts';
+import { petApi } from '../petApi.ts';
+import { DockPatrol, type DockPatrolSurroundings, dockPatrolTiming } from './dockPatrol.ts';
+
+interface DockPatrolOptions extends Partial<Pick<DockPatrolSurroundings, 'random' | 'timing'>> {
+  docked: boolean;
+  eligible: boolean;
+}
+
+/** Each change of what is given makes the pet wait from the beginning. */
+export function useDockPatrol({
+  docked,
+  eligible,
+  random = Math.random,
+  timing = dockPatrolTiming,
+}: DockPatrolOptions) {
+  const [active, setActive] = useState(false);
+  const [patrol] = useState(
+    () => new DockPatrol({ api: petApi, time: pageTime, random, timing, show: (isWalking) => setActive(isWalking) }),
+  );
+  useEffect(() => {
+    const allow = () => patrol.allow(docked && eligible && !prefersReducedMotion());
+    allow();
+    const end = onReducedMotionChange(allow);
+    return () => {
+      end();
+      patrol.allow(false);
+    };
+  }, [patrol, docked, eligible]);
+  return { active, noteInteraction: () => patrol.restart() };
+}
