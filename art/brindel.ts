@@ -1,5 +1,5 @@
 import { characterFaces, type Point } from '../src/shared/characterResources/faces.ts';
-import type { Character } from './character.ts';
+import { type Character, fromTheFront } from './character.ts';
 import { type Mover, moved, rotate, type Shape, shape } from './parts/shapes.ts';
 import type { Pen, Tones } from './pen.ts';
 
@@ -26,39 +26,38 @@ const sideHead = shape(
 const sideShell = shape(`
   400 190  534 206  640 270  700 372  690 474! 612 514  552 590  524 690  512 790  462 828  370 832  250 814  168 752  116 656  106 530  134 396  202 282  294 212`);
 const sideGloss = shape('196 420 226 344 280 286 334 256 358 266 352 292 304 326 262 374 236 430 212 440');
-
 const sideGlossMirrored = moved(sideGloss, (x, y) => [810 - x, y]);
-
-interface Bud {
-  root: Point;
-  outline: Shape;
-  gloss: Shape;
-  depth: Point;
-}
 
 interface BudShape {
   outline: Shape;
   gloss: Shape;
 }
-const fromTheSide: BudShape = {
+interface Bud extends BudShape {
+  root: Point;
+  depth: Point;
+}
+/** The large one and the small one. */
+type Buds = readonly [Bud, Bud];
+
+const sideOn: BudShape = {
   outline: shape('-0.36 -0.3 -0.4 0.04 -0.5 0.4 -0.42 0.78 -0.1 1 0.26 0.92 0.5 0.56 0.45 0.22 0.38 0 0.36 -0.3'),
   gloss: shape('-0.28 0.6 -0.22 0.78 -0.04 0.86 0 0.8 -0.1 0.7 -0.18 0.56'),
 };
-const fromItsTip: BudShape = {
+const endOn: BudShape = {
   outline: shape('-0.3 -0.06 -0.5 0.36 -0.42 0.78 -0.1 1 0.26 0.92 0.5 0.54 0.42 0.1 0.08 -0.14'),
   gloss: shape('0.06 0.16 0.12 0.3 0.24 0.34 0.34 0.26 0.3 0.12 0.18 0.08'),
 };
 
 /** A blunt bud that grows from its root at an angle; 0 is up. */
-function bud(root: Point, angle: number, length: number, width: number, seen = fromTheSide): Bud {
+function bud(root: Point, angle: number, length: number, width: number, seen = sideOn): Bud {
   const put = (points: Shape) =>
     moved(points, (u, v) => rotate([root[0] + u * width, root[1] - v * length], root, angle));
   return { root, outline: put(seen.outline), gloss: put(seen.gloss), depth: [width * 0.165, width * 0.195] };
 }
-const buds = [bud([808, 664], 82, 136, 146), bud([740, 780], 100, 104, 100)];
+const buds: Buds = [bud([808, 664], 82, 136, 146), bud([740, 780], 100, 104, 100)];
 /** Facing right they look out behind the berry, facing left they lie on it. */
-const farBuds = [bud([166, 672], -82, 104, 140), bud([206, 770], -98, 86, 100)];
-const nearBuds = [bud([330, 654], -98, 124, 136, fromItsTip), bud([424, 752], -112, 92, 94, fromItsTip)];
+const farBuds: Buds = [bud([166, 672], -82, 104, 140), bud([206, 770], -98, 86, 100)];
+const nearBuds: Buds = [bud([330, 654], -98, 124, 136, endOn), bud([424, 752], -112, 92, 94, endOn)];
 
 /** The five-pointed crown that every berry keeps from its flower; `flat` is its height as a share of its width. */
 const crown = (x: number, y: number, far: number, flat: number): Shape =>
@@ -68,11 +67,11 @@ const crown = (x: number, y: number, far: number, flat: number): Shape =>
     return rotate([x + reach * Math.cos(angle), y + reach * flat * Math.sin(angle)], [x, y], 32);
   });
 
-function drawBuds(pen: Pen, [large, small] = buds): string {
+function drawBuds(pen: Pen, both = buds): string {
   const { marker } = pen.pose;
-  const [root] = [large!.root];
-  const held = pen.tool([640, 600], rotate([root[0] + 84, root[1] - 24], root, -marker), 14 - marker, root);
-  const drawn = [large!, small!].map(({ root, outline, gloss: light, depth }) => {
+  const [{ root: grip }] = both;
+  const held = pen.tool([640, 600], rotate([grip[0] + 84, grip[1] - 24], grip, -marker), 14 - marker, grip);
+  const drawn = both.map(({ root, outline, gloss: light, depth }) => {
     const put = (points: Shape) => moved(points, (x, y) => rotate([x, y], root, -marker));
     return pen.part(put(outline), pink, { depth, root, inside: pen.flat(put(light), '#ffb0bd', root) });
   });
@@ -107,7 +106,7 @@ function drawShell(pen: Pen, { outline = shell, mark: [x, y, far, flat], light, 
 
 /** The rim of the shell can be pulled down over the face; it tilts with the shell. */
 function drawHead(pen: Pen): string {
-  const bare = pen.part(head, skin, { depth: [34, 30], inside: pen.cheeks() }) + pen.features();
+  const bare = pen.part(head, skin, { depth: [34, 30], inside: pen.faceInBody() }) + pen.features();
   const { hood, shell: slipped } = pen.pose;
   if (hood <= 0) return bare;
   const pull = (points: Shape, by: number, down = 0) =>
@@ -128,19 +127,12 @@ export const brindel: Character = {
   rim: '#e4dbf0',
   accent: pink[0],
   outline: [head, shell, ...buds.map(({ outline }) => outline)],
-  loose: { top: [500, 300], side: buds[0]!.root, quick: 20, calm: 0.3 },
+  loose: { top: [500, 300], side: buds[0].root, quick: 20, calm: 0.3 },
   views: {
     front: {
       body: [head, shell],
       middle: 450,
-      face: {
-        eyes: [
-          { at: face.eyes.left, side: -1 },
-          { at: face.eyes.right, side: 1 },
-        ],
-        mouth: { at: face.mouth },
-        cheeks: [face.cheeks.left, face.cheeks.right],
-      },
+      face: fromTheFront(face),
       draw: (pen) =>
         drawBuds(pen) +
         drawShell(pen, { mark: [660, 356, 100, 0.8], light: gloss, shadow: moved(head, (x, y) => [x + 34, y - 6]) }) +
@@ -156,7 +148,7 @@ export const brindel: Character = {
       },
       draw(pen) {
         const figure =
-          pen.part(sideHead, skin, { depth: [26, 30], inside: pen.cheeks() }) +
+          pen.part(sideHead, skin, { depth: [26, 30], inside: pen.faceInBody() }) +
           pen.features() +
           drawShell(pen, {
             outline: sideShell,

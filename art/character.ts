@@ -1,4 +1,4 @@
-import type { Point } from '../src/shared/characterResources/faces.ts';
+import type { CharacterFace, Point } from '../src/shared/characterResources/faces.ts';
 import type { CharacterId } from '../src/shared/values.ts';
 import type { Shape } from './parts/shapes.ts';
 import type { Pen } from './pen.ts';
@@ -11,6 +11,15 @@ export interface FacePlaces {
   mouth: { at: Point; atEdge?: boolean };
   cheeks: readonly Point[];
 }
+
+export const fromTheFront = ({ eyes, mouth, cheeks }: CharacterFace): FacePlaces => ({
+  eyes: [
+    { at: eyes.left, side: -1 },
+    { at: eyes.right, side: 1 },
+  ],
+  mouth: { at: mouth },
+  cheeks: [cheeks.left, cheeks.right],
+});
 
 export interface ViewOfCharacter {
   /** What stands on the ground, and the axis that it bends about. */

@@ -1,5 +1,5 @@
 import { characterFaces, type Point } from '../src/shared/characterResources/faces.ts';
-import type { Character } from './character.ts';
+import { type Character, fromTheFront } from './character.ts';
 import { type Mover, moved, rotate, type Shape, shape } from './parts/shapes.ts';
 import type { Pen, Tones } from './pen.ts';
 
@@ -79,7 +79,12 @@ const ribs: Shape[] = [
   [ray(-2, 156), ray(1, 116), ray(5, 76)],
 ];
 
-/** `to` carries the fin to its place in another view. */
+/** To its place in another view. */
+const carried =
+  (place: Point, degrees: number, size: number): Mover =>
+  (x, y) =>
+    rotate([place[0] + (x - root[0]) * size, place[1] + (y - root[1]) * size], place, degrees);
+
 function drawFin(pen: Pen, outline = fin, to: Mover = (x, y) => [x, y]): string {
   const { marker, reach } = pen.pose;
   const at = to(...root);
@@ -117,7 +122,7 @@ function drawBody(pen: Pen, outline: Shape, axis: number, light: Shape, inside =
       Math.min(foot, y - drag[1] * (top * 0.7 + hem * 0.6)),
     ];
   };
-  return pen.part(moved(outline, loose), fur, { lit: light, inside: inside + pen.cheeks() });
+  return pen.part(moved(outline, loose), fur, { lit: light, inside: inside + pen.faceInBody() });
 }
 
 export const mossbell: Character = {
@@ -130,14 +135,7 @@ export const mossbell: Character = {
     front: {
       body: [body],
       middle,
-      face: {
-        eyes: [
-          { at: face.eyes.left, side: -1 },
-          { at: face.eyes.right, side: 1 },
-        ],
-        mouth: { at: face.mouth },
-        cheeks: [face.cheeks.left, face.cheeks.right],
-      },
+      face: fromTheFront(face),
       draw: (pen) => drawFin(pen) + drawBody(pen, body, middle, lit, pen.flat(gloss, shine)) + pen.features(),
     },
     side: {
@@ -150,15 +148,11 @@ export const mossbell: Character = {
       },
       // Facing right, the fin is on the near side; facing left, only its tips look out behind the back.
       draw(pen) {
-        const at =
-          (root_: Point, degrees: number, size: number): Mover =>
-          (x, y) =>
-            rotate([root_[0] + (x - root[0]) * size, root_[1] + (y - root[1]) * size], root_, degrees);
-        const [light, shineAt] = pen.mirrored ? [sideLitMirrored, sideGlossMirrored] : [sideLit, sideGloss];
-        const figure = drawBody(pen, sideBody, sideMiddle, light, pen.flat(shineAt, shine)) + pen.features();
-        const near = at([440, 668], -34, 0.86);
-        const far = at([276, 560], 8, 1);
-        return pen.mirrored ? drawFin(pen, nearFin, far) + figure : figure + drawFin(pen, nearFin, near);
+        const [light, gleam] = pen.mirrored ? [sideLitMirrored, sideGlossMirrored] : [sideLit, sideGloss];
+        const figure = drawBody(pen, sideBody, sideMiddle, light, pen.flat(gleam, shine)) + pen.features();
+        return pen.mirrored
+          ? drawFin(pen, nearFin, carried([276, 560], 8, 1)) + figure
+          : figure + drawFin(pen, nearFin, carried([440, 668], -34, 0.86));
       },
     },
     back: {

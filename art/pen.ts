@@ -99,7 +99,7 @@ export class Pen {
   }
 
   /** The part of the face that is cut off at the edge of the body. */
-  cheeks(): string {
+  faceInBody(): string {
     return this.#face.inside;
   }
 

@@ -1,4 +1,5 @@
 import {
+  cheekMark,
   type EyeState,
   eyeMarks,
   type Mark,
@@ -55,9 +56,7 @@ export function drawFace(
     return `<g transform="${where}">${marks.map(mark).join('')}</g>`;
   };
 
-  const [halfWide, halfHigh] = [face.cheekSize[0] / 2, face.cheekSize[1] / 2];
-  const blush = `M${-halfWide} 0a${halfWide} ${halfHigh} 0 1 1 ${halfWide * 2} 0a${halfWide} ${halfHigh} 0 1 1 ${-halfWide * 2} 0Z`;
-  const cheeks = places.cheeks.map((at) => put(at, [{ d: blush, fill: colours.cheek }]));
+  const cheeks = places.cheeks.map((at) => put(at, [cheekMark(face.cheekSize, colours)]));
 
   const lips: Point = [places.mouth.at[0] + mouthShift[0] * way, places.mouth.at[1] + mouthShift[1]];
   const mouth = put(lips, mouthMarks(pose.mouth, colours), { by: pose.mouthSize, narrow: way });

@@ -162,6 +162,11 @@ const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
 
 export const mouthMarks = (name: MouthName, colours: FaceColours): Mark[] => mouths[name](colours);
 
+export const cheekMark = ([w, h]: Point, { cheek }: FaceColours): Mark => ({
+  d: oval(0, 0, w / 2, h / 2),
+  fill: cheek,
+});
+
 /** The bubble that swells from a sleeper's mouth. Its line stays as strong as it grows; at 2 it has burst. */
 export function snoreBubble(size: number, { ink }: FaceColours): Mark[] {
   if (size >= 2) {
