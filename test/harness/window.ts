@@ -17,11 +17,15 @@ const describe = (target: Target): string =>
 
 const middle = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 2, y: y + height / 2 });
 
+const framedRoles = ['settings', 'chat'];
+
 /** A window of the application, with the eyes and the hand of a user. */
 export class AppWindow {
   readonly role: string;
   readonly #driver: Driver;
   readonly #hand: Hand;
+  /** What the window manager has put around the page. */
+  #frame: Promise<Point> | undefined;
 
   constructor(role: string, driver: Driver, hand: Hand) {
     this.role = role;
@@ -90,6 +94,21 @@ export class AppWindow {
     const found = await this.evaluate<Rectangle | null>(`(${findInPage})(${JSON.stringify(wanted)})`);
     if (!found) return null;
     const { x, y } = await this.bounds();
-    return { ...found, x: found.x + x, y: found.y + y };
+    this.#frame ??= this.#measureFrame();
+    const frame = await this.#frame;
+    return { ...found, x: found.x + x + frame.x, y: found.y + y + frame.y };
+  }
+
+  /** Only the pointer knows where on the screen the page of a framed window begins. */
+  async #measureFrame(): Promise<Point> {
+    if (!framedRoles.includes(this.role)) return { x: 0, y: 0 };
+    const { x, y, width, height } = await this.bounds();
+    const origin = this.evaluate<Point>(
+      `new Promise((tell) => addEventListener('mousemove', ({ screenX, screenY, clientX, clientY }) =>
+        tell({ x: screenX - clientX, y: screenY - clientY }), { once: true }))`,
+    );
+    for (const part of [0.4, 0.6]) await this.#hand.move({ x: x + width * part, y: y + height / 2 });
+    const page = await origin;
+    return { x: page.x - x, y: page.y - y };
   }
 }
