@@ -30,27 +30,3 @@ export const restScreenPreferences = z.strictObject({
     .max(restSceneIds.length)
     .refine((ids) => new Set(ids).size === ids.length, '场景不可重复'),
 });
-
-declare const URL: {
-  canParse(text: string): boolean;
-  new (text: string): { protocol: string; hostname: string; username: string; password: string };
-};
-
-/** HTTPS, or HTTP to this machine. */
-export function isEncryptedOrLocal({ protocol, hostname }: { protocol: string; hostname: string }): boolean {
-  return protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname));
-}
-
-/** A path is added to it later, so nothing may follow its own. */
-export function isSafeProviderBaseUrl(text: string): boolean {
-  if (!URL.canParse(text) || /[?#]/.test(text)) return false;
-  const url = new URL(text);
-  return !url.username && !url.password && isEncryptedOrLocal(url);
-}
-
-/** A link that the user's browser may be asked to open. */
-export function isSafeExternalLink(text: string): boolean {
-  if (!URL.canParse(text)) return false;
-  const { protocol, username, password } = new URL(text);
-  return protocol === 'https:' && !username && !password;
-}

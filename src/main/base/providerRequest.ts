@@ -1,6 +1,6 @@
 import type { ProviderFormat } from '../../shared/config.ts';
 import { AppError, type AppErrorPayload } from '../../shared/errors.ts';
-import { isEncryptedOrLocal } from '../../shared/schemas.ts';
+import { isEncryptedOrLocal } from '../../shared/safeAddresses.ts';
 
 export interface ProviderAccess {
   format: ProviderFormat;

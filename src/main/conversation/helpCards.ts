@@ -1,4 +1,4 @@
-import { supportEmail } from '../../shared/support.ts';
+import { contacts } from '../../shared/support.ts';
 import type { Language } from '../../shared/values.ts';
 import { detectHelpTopic, type HelpTopicId } from './helpTopics.ts';
 
@@ -136,11 +136,15 @@ const helpCardTexts: Readonly<Record<HelpTopicId, Record<Language, HelpCard>>> =
   'customer-support': {
     zh: {
       title: '联系客服',
-      content: `“设置中心 → 支持 → 关于与支持”里有微信客服的二维码，也可以写邮件到 ${supportEmail}。请写明系统版本、应用版本和出现问题的步骤。不要发送 API Key 或任何密码。`,
+      content: contacts.support
+        ? `“设置中心 → 支持 → 关于与支持”里有微信客服的二维码，也可以写邮件到 ${contacts.support.email}。请写明系统版本、应用版本和出现问题的步骤。不要发送 API Key 或任何密码。`
+        : '目前还没有人工客服。“设置中心 → 支持 → 关于与支持”可以检查更新、打开诊断日志，先从那里看看。不要把 API Key 或任何密码发给别人。',
     },
     en: {
       title: 'Contacting Support',
-      content: `Settings → Support → About & Support shows the QR code of our WeChat customer service; you can also write to ${supportEmail}. Include your system version, the app version and the steps that lead to the problem. Never send API keys or passwords.`,
+      content: contacts.support
+        ? `Settings → Support → About & Support shows the QR code of our WeChat customer service; you can also write to ${contacts.support.email}. Include your system version, the app version and the steps that lead to the problem. Never send API keys or passwords.`
+        : 'There is no human support yet. Settings → Support → About & Support checks for updates and opens the diagnostic logs, which is a good place to start. Never give API keys or passwords to anybody.',
     },
   },
 };

@@ -1,4 +1,4 @@
-import { isSafeProviderBaseUrl } from '../../shared/schemas.ts';
+import { baseUrlProblem } from '../../shared/safeAddresses.ts';
 import type { ActiveProvider } from '../base/providerRequest.ts';
 
 const id = 'e2e-local';
@@ -15,7 +15,7 @@ export function resolveE2ELocalProvider(run: {
   return { id, format: 'openai', baseURL, model, apiKey: 'e2e-placeholder', internalE2EFixture: true };
 }
 
-const isLocalAddress = (address: string) => isSafeProviderBaseUrl(address) && new URL(address).protocol === 'http:';
+const isLocalAddress = (address: string) => !baseUrlProblem(address) && new URL(address).protocol === 'http:';
 
 export function isLocalProvider(choice: {
   providerId: string;

@@ -9,14 +9,18 @@ import {
   type PublicConfig,
   providerFormats,
 } from '../config.ts';
-import { isSafeExternalLink, isSafeProviderBaseUrl, trimmed } from '../schemas.ts';
+import { baseUrlProblem, isSafeExternalLink } from '../safeAddresses.ts';
+import { trimmed } from '../schemas.ts';
 import type { Language } from '../values.ts';
 import { request, type } from './row.ts';
 
 const providerId = trimmed(1, 64);
 const apiKey = trimmed(0, 8192);
 const model = trimmed(1, 256);
-const baseURL = trimmed(0, 2048).refine(isSafeProviderBaseUrl, 'Base URL 必须是 HTTPS，或本机 localhost HTTP');
+const baseURL = trimmed(0, 2048).refine(
+  (text) => !baseUrlProblem(text),
+  'Base URL 必须是 HTTPS，或本机 localhost HTTP',
+);
 
 const providerUpsertRequest = z.strictObject({
   id: providerId,

@@ -103,5 +103,42 @@ export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayloa
   const text = table[code] ?? table.UNKNOWN;
   const message = typeof text === 'string' ? text : text(params);
   if (!detail) return message;
-  return language === 'zh' ? `${message}（${detail}）` : `${message} (${detail})`;
+  const reason = toldByProvider(detail) ?? inLanguage(detail, language);
+  return language === 'zh' ? `${message}（${reason}）` : `${message} (${reason})`;
 }
+
+/** Providers wrap what they have to say in a record, of which the user wants the one sentence. */
+function toldByProvider(detail: string): string | undefined {
+  // The record may have been cut off behind it.
+  const [, sentence] = /^\s*[{[].*?"message"\s*:\s*("(?:[^"\\]|\\.)+")/s.exec(detail) ?? [];
+  try {
+    return sentence && JSON.parse(sentence);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Main says its own failures in Chinese. */
+const failures: Readonly<Record<string, Partial<Record<Language, string>>>> = {
+  'IPC 参数不合法': {
+    zh: '输入的内容不符合要求，请检查后重试',
+    en: 'What was entered is not accepted. Please check it and try again.',
+  },
+  '系统安全存储不可用，无法安全保存 API Key': {
+    en: 'The secure storage of this system is unavailable, so the API key cannot be saved safely',
+  },
+  '保存配置失败，请检查磁盘空间和目录权限': {
+    en: 'Could not save the settings. Check your disk space and folder permissions.',
+  },
+  对话中心运行时不可用: { en: 'The conversation center is not running' },
+  趣味互动运行时不可用: { en: 'Playful interactions are not running' },
+  桌面收纳运行时不可用: { en: 'The desktop inbox is not running' },
+  陪伴休息屏运行时不可用: { en: 'The companion rest screen is not running' },
+  更新尚未下载完成: { en: 'The update has not finished downloading' },
+};
+
+const inLanguage = (message: string, language: Language): string => failures[message]?.[language] ?? message;
+
+/** What a call to main failed with; empty when it did not say. */
+export const describeFailure = (reason: unknown, language: Language): string =>
+  inLanguage(reason instanceof Error ? reason.message : String(reason ?? ''), language);
