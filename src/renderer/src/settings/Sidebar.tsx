@@ -1,0 +1,101 @@
+import { type KeyboardEvent, useRef } from 'react';
+import { ProductAvatar } from '../kit/ProductAvatar.tsx';
+import { UiIcon } from '../kit/UiIcon.tsx';
+import { pluginSurfaceTexts } from './plugins/pluginSurfaceTexts.ts';
+import { pageSlotOf } from './plugins/surfaces.ts';
+import { useShell, useTexts } from './shell.ts';
+import { type SettingsTab, type SettingsTabId, settingsTabGroups, tabForKey } from './tabs.ts';
+
+interface SidebarProps {
+  tabs: readonly SettingsTab[];
+  selected: SettingsTabId;
+}
+
+export function Sidebar({ tabs, selected }: SidebarProps) {
+  const texts = useTexts();
+  const { config, appVersion, selectTab } = useShell();
+  const list = useRef<HTMLDivElement>(null);
+
+  const followKey = (event: KeyboardEvent) => {
+    const tab = tabForKey(event.key, selected, tabs);
+    if (!tab) return;
+    event.preventDefault();
+    selectTab(tab.id);
+    requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus());
+  };
+
+  return (
+    <nav className="sidebar">
+      <div className="brand">
+        <ProductAvatar characterId={config.activeCharacterId} />
+        <div>
+          <strong>Vantrel Pal</strong>
+          <span className="soft small">{texts.brandSubtitle}</span>
+        </div>
+      </div>
+      <div
+        ref={list}
+        className="tabs"
+        role="tablist"
+        aria-orientation="vertical"
+        aria-label={texts.tabsAriaLabel}
+        onKeyDown={followKey}
+      >
+        {settingsTabGroups.map((group) => {
+          const members = tabs.filter((tab) => tab.group === group);
+          if (!members.length) return null;
+          return (
+            // biome-ignore lint/a11y/useSemanticElements: a fieldset holds fields, these are tabs
+            <div key={group} role="group" aria-label={texts.tabGroups[group]}>
+              <span className="tab-group" aria-hidden="true">
+                {texts.tabGroups[group]}
+              </span>
+              {members.map((tab) => (
+                <Tab key={tab.id} tab={tab} isSelected={tab.id === selected} />
+              ))}
+            </div>
+          );
+        })}
+      </div>
+      <span className="version soft small">Vantrel Pal v{appVersion || '—'}</span>
+    </nav>
+  );
+}
+
+function Tab({ tab: { id, icon }, isSelected }: { tab: SettingsTab; isSelected: boolean }) {
+  const texts = useTexts();
+  const { selectTab } = useShell();
+  return (
+    <button
+      type="button"
+      id={`settings-tab-${id}`}
+      className="tab"
+      role="tab"
+      aria-selected={isSelected}
+      aria-controls={`settings-panel-${id}`}
+      tabIndex={isSelected ? 0 : -1}
+      onClick={() => selectTab(id)}
+    >
+      <UiIcon name={icon} />
+      <span>{texts.tabs[id].label}</span>
+      <TabBadge tab={id} />
+    </button>
+  );
+}
+
+/** Why the page behind a tab does not show what it is there for. */
+function TabBadge({ tab }: { tab: SettingsTabId }) {
+  const { language } = useTexts();
+  const { surfaceOf, isChanging } = useShell();
+  const slot = pageSlotOf(tab);
+  if (!slot) return null;
+  const surface = surfaceOf(slot.id);
+  const state = isChanging(surface) ? 'changing' : surface.state;
+  if (state === 'active') return null;
+  const { compactStateLabel, stateLabel } = pluginSurfaceTexts[language];
+  return (
+    <span className="tag" role="img" aria-label={stateLabel[state]}>
+      {compactStateLabel[state]}
+    </span>
+  );
+}

@@ -1,0 +1,35 @@
+import { type ReactNode, useId } from 'react';
+
+interface ToggleProps {
+  label: string;
+  children?: ReactNode;
+  checked: boolean;
+  disabled?: boolean;
+  onChange: (checked: boolean) => void;
+}
+
+/** Something that is on or off, with more words about it below its name. */
+export function Toggle({ label, children, checked, disabled = false, onChange }: ToggleProps) {
+  const id = useId();
+  return (
+    <div className="row toggle">
+      <div>
+        <label htmlFor={id}>{label}</label>
+        {children && (
+          <p id={`${id}-more`} className="soft">
+            {children}
+          </p>
+        )}
+      </div>
+      <input
+        id={id}
+        className="switch"
+        type="checkbox"
+        aria-describedby={children ? `${id}-more` : undefined}
+        checked={checked}
+        disabled={disabled}
+        onChange={({ target }) => onChange(target.checked)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import type { ConversationFailure } from '../../../../shared/conversation.ts';
+import { Button } from '../../kit/Button.tsx';
+import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import { api } from '../api.ts';
+import { Section } from '../Section.tsx';
+import { useShell, useTexts } from '../shell.ts';
+import { describeStorage, type StorageText } from './storageText.ts';
+
+/** Where chats are kept, and for how long. */
+export function HistoryPage() {
+  const { history: texts, genericError, language } = useTexts();
+  const { storage, reloadSettings, flash, setError } = useShell();
+  const [isBusy, setIsBusy] = useState(false);
+  const { status, detail, stats, badge, look } = describeStorage(storage, texts);
+  const isSaving = storage?.mode === 'encrypted';
+  const hasSessionHistory = storage?.hasSessionHistory ?? false;
+
+  /** Says what came of it, unless the user has thought better of it. */
+  const run = async <Answer extends { ok: true }>(
+    action: () => Promise<Answer | ConversationFailure>,
+    success: (answer: Answer) => string | false,
+  ) => {
+    setIsBusy(true);
+    setError('');
+    try {
+      const answer = await action();
+      if (!answer.ok) return setError(formatErrorMessage(answer.error, language));
+      await reloadSettings();
+      const text = success(answer);
+      if (text) flash(text);
+    } catch {
+      setError(genericError);
+    } finally {
+      setIsBusy(false);
+    }
+  };
+
+  const enable = (importCurrentSession: boolean) =>
+    run(
+      () => api.setConversationMode({ mode: 'encrypted', importCurrentSession }),
+      () => texts.enabledFlash,
+    );
+  const stop = () =>
+    run(
+      api.disableConversationHistory,
+      (answer) => isSaving && answer.storage.mode === 'session' && texts.disabledFlash,
+    );
+  const clear = () =>
+    run(
+      api.disableAndClearConversationHistory,
+      (answer) => answer.status === 'disabled-and-cleared' && texts.clearedFlash,
+    );
+
+  return (
+    <Section heading={texts.heading} hint={texts.privacySummary}>
+      <div className="storage" data-state={look}>
+        <div className="row">
+          <div>
+            <span className="soft small">{texts.statusLabel}</span>
+            <p>
+              <strong>{status}</strong>
+            </p>
+          </div>
+          <span className={`tag ${looks[look]}`}>{badge}</span>
+        </div>
+        <p>{detail}</p>
+        {stats && <p className="soft small">{stats}</p>}
+      </div>
+      <div className="cluster">
+        {!isSaving && (
+          <Button look="primary" busy={isBusy} disabled={isBusy} onClick={() => enable(hasSessionHistory)}>
+            {isBusy ? texts.saving : hasSessionHistory ? texts.enableAndImportButton : texts.enableButton}
+          </Button>
+        )}
+        {!isSaving && hasSessionHistory && (
+          <Button disabled={isBusy} onClick={() => enable(false)}>
+            {texts.enableFreshButton}
+          </Button>
+        )}
+        {isSaving && (
+          <Button busy={isBusy} disabled={isBusy} onClick={stop}>
+            {isBusy ? texts.saving : texts.stopSavingButton}
+          </Button>
+        )}
+        {(isSaving || storage?.archiveState !== 'none') && (
+          <Button look="danger" disabled={isBusy} onClick={clear}>
+            {isSaving ? texts.stopAndClearButton : texts.clearAllHistoryButton}
+          </Button>
+        )}
+        <Button className="apart" disabled={isBusy} onClick={() => api.openConversation()}>
+          {texts.openCenterButton}
+        </Button>
+      </div>
+    </Section>
+  );
+}
+
+const looks: Readonly<Record<StorageText['look'], string>> = { ready: 'good', locked: 'bad', plain: '' };

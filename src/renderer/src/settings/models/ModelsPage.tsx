@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { Section } from '../Section.tsx';
+import { useShell, useTexts } from '../shell.ts';
+import { ProviderPanel } from './ProviderPanel.tsx';
+import { inPickerOrder, ProviderPicker } from './ProviderPicker.tsx';
+import { providerDisplayLabel } from './providerCopy.ts';
+
+/** Which model speaks for the pet. */
+export function ModelsPage() {
+  const { models: texts, language } = useTexts();
+  const { config, presets, flash, reloadSettings } = useShell();
+  const [pickedId, setPickedId] = useState<string | null>(null);
+  const { providers, activeProviderId } = config;
+
+  const presetOf = (id: string) => presets.find((preset) => preset.id === id);
+  const active = providers.find(({ id }) => id === activeProviderId);
+  const firstWithKey = providers.find(({ hasKey }) => hasKey);
+  const suggested = active?.hasKey ? active : (firstWithKey ?? inPickerOrder(providers, presetOf)[0]);
+  const selected = pickedId === null ? suggested : providers.find(({ id }) => id === pickedId);
+
+  return (
+    <>
+      <p className="notice">{texts.privacySummary}</p>
+      {!firstWithKey && (
+        <Section heading={texts.onboardTitle}>
+          <ol className="steps">
+            {texts.onboardSteps.map((step) => (
+              <li key={step}>{step}</li>
+            ))}
+          </ol>
+        </Section>
+      )}
+      {firstWithKey && !active?.hasKey && <p className="notice fair">{texts.notActiveNotice}</p>}
+      <Section heading={texts.providerSectionHeading}>
+        {active?.hasKey && (
+          <p>
+            {texts.activeLabel}
+            <strong>{providerDisplayLabel(active, language)}</strong> · {active.model}
+          </p>
+        )}
+        <p className="soft">{texts.providerSectionHint}</p>
+        <ProviderPicker
+          providers={providers}
+          presetOf={presetOf}
+          activeId={activeProviderId}
+          currentId={selected?.id ?? null}
+          onSelect={setPickedId}
+        />
+        {selected && (
+          <ProviderPanel
+            key={selected.id}
+            provider={selected}
+            preset={presetOf(selected.id)}
+            active={selected.id === activeProviderId}
+            onChanged={reloadSettings}
+            onFlash={flash}
+          />
+        )}
+      </Section>
+    </>
+  );
+}

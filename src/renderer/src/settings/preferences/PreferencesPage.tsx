@@ -1,0 +1,103 @@
+import { defaultArchiveFolderName } from '../../../../shared/values.ts';
+import { useLanguage } from '../../kit/language.tsx';
+import { api } from '../api.ts';
+import { Choice } from '../Choice.tsx';
+import { SavedField } from '../SavedField.tsx';
+import { Section } from '../Section.tsx';
+import { Slot } from '../Slot.tsx';
+import { useShell, useTexts } from '../shell.ts';
+import { Toggle } from '../Toggle.tsx';
+import { RestScreenSections } from './RestScreenSections.tsx';
+
+export function PreferencesPage() {
+  const texts = useTexts();
+  return (
+    <>
+      <Slot id="settings.desktop-archive" title={texts.desktopArchiveHeading}>
+        <DesktopArchiveSection />
+      </Slot>
+      <StartupSection />
+      <RestScreenSections />
+      <LanguageSection />
+    </>
+  );
+}
+
+function DesktopArchiveSection() {
+  const texts = useTexts();
+  const { archiveFolderText, change, changeConfig, flash, setError } = useShell();
+
+  const save = async () => {
+    const desktopArchiveFolderName = archiveFolderText.trim();
+    setError('');
+    try {
+      await api.setDesktopArchiveFolderName(desktopArchiveFolderName);
+      change({ archiveFolderText: desktopArchiveFolderName });
+      changeConfig({ desktopArchiveFolderName });
+      flash(texts.desktopArchiveSavedFlash(desktopArchiveFolderName));
+    } catch {
+      setError(texts.genericError);
+    }
+  };
+
+  return (
+    <Section heading={texts.desktopArchiveHeading} hint={texts.desktopArchiveHint}>
+      <SavedField
+        label={texts.desktopArchiveLabel}
+        value={archiveFolderText}
+        placeholder={defaultArchiveFolderName}
+        maxLength={64}
+        saveLabel={texts.desktopArchiveSaveButton}
+        onEdit={(text) => change({ archiveFolderText: text })}
+        onSave={save}
+      />
+    </Section>
+  );
+}
+
+function StartupSection() {
+  const texts = useTexts();
+  const { opensAtLogin, change, flash } = useShell();
+
+  const toggle = async (enabled: boolean) => {
+    change({ opensAtLogin: enabled });
+    try {
+      await api.setAutoLaunch(enabled);
+    } catch (error) {
+      change({ opensAtLogin: !enabled });
+      throw error;
+    }
+    flash(enabled ? texts.autoLaunchOnFlash : texts.autoLaunchOffFlash);
+  };
+
+  return (
+    <Section heading={texts.startupHeading}>
+      <Toggle label={texts.autoLaunchLabel} checked={opensAtLogin} onChange={toggle} />
+    </Section>
+  );
+}
+
+function LanguageSection() {
+  const texts = useTexts();
+  const { setLanguage } = useLanguage();
+  const { config, changeConfig, flash } = useShell();
+  return (
+    <Section heading={texts.languageHeading} hint={texts.languageHint}>
+      <Choice
+        label={texts.languageHeading}
+        value={config.languagePreference}
+        options={{
+          system: texts.languageOptionSystem,
+          zh: texts.languageOptionZh,
+          en: texts.languageOptionEn,
+        }}
+        onChoose={async (preference) => {
+          const { effective } = await api.setLanguagePreference(preference);
+          setLanguage(effective);
+          changeConfig(await api.getConfig());
+          flash(texts.languageChangedFlash);
+        }}
+      />
+    </Section>
+  );
+}

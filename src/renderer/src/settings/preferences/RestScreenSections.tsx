@@ -1,0 +1,92 @@
+import { type RestSceneId, type RestScreenPreferences, restSceneIds } from '../../../../shared/values.ts';
+import { formatRestScreenShortcut } from '../../kit/restScreenShortcut.ts';
+import { api } from '../api.ts';
+import { Choice } from '../Choice.tsx';
+import { Section } from '../Section.tsx';
+import { Slot } from '../Slot.tsx';
+import { useShell, useTexts } from '../shell.ts';
+import { Toggle } from '../Toggle.tsx';
+
+export function RestScreenSections() {
+  const texts = useTexts();
+  const { surfaceOf } = useShell();
+  return (
+    <>
+      <Slot id="settings.rest-screen" title={texts.restScreenHeading}>
+        <ScenesSection />
+      </Slot>
+      {surfaceOf('settings.rest-screen').state === 'active' && <ShortcutSection />}
+    </>
+  );
+}
+
+function ScenesSection() {
+  const texts = useTexts();
+  const { config, changeConfig, flash } = useShell();
+  const { mode, fixedSceneId, enabledSceneIds } = config.restScreenPreferences;
+  const scenes: Readonly<Record<RestSceneId, string>> = {
+    'playground-walk': texts.restScreenSceneWalk,
+    'desktop-football': texts.restScreenSceneFootball,
+  };
+
+  const save = async (part: Partial<RestScreenPreferences>) => {
+    const restScreenPreferences = { ...config.restScreenPreferences, ...part };
+    await api.setRestScreenPreferences(restScreenPreferences);
+    changeConfig({ restScreenPreferences });
+    flash(texts.restScreenChangedFlash);
+  };
+  const without = (scene: RestSceneId) => enabledSceneIds.filter((id) => id !== scene);
+
+  return (
+    <Section heading={texts.restScreenHeading} hint={texts.restScreenHint}>
+      <Choice
+        label={texts.restScreenModeLabel}
+        isLabelShown
+        value={mode}
+        options={{ rotate: texts.restScreenModeRotate, fixed: texts.restScreenModeFixed }}
+        onChoose={(chosen) => save({ mode: chosen })}
+      />
+      {mode === 'fixed' ? (
+        <Choice
+          label={texts.restScreenFixedSceneLabel}
+          isLabelShown
+          value={fixedSceneId}
+          options={scenes}
+          onChoose={(scene) => save({ fixedSceneId: scene })}
+        />
+      ) : (
+        <fieldset>
+          <legend>{texts.restScreenEnabledScenesLabel}</legend>
+          {restSceneIds.map((id) => (
+            <Toggle
+              key={id}
+              label={scenes[id]}
+              checked={enabledSceneIds.includes(id)}
+              // One scene is always left.
+              disabled={enabledSceneIds.includes(id) && enabledSceneIds.length === 1}
+              onChange={(checked) => save({ enabledSceneIds: checked ? [...without(id), id] : without(id) })}
+            />
+          ))}
+        </fieldset>
+      )}
+    </Section>
+  );
+}
+
+function ShortcutSection() {
+  const texts = useTexts();
+  const { display } = formatRestScreenShortcut();
+  return (
+    <Section heading={texts.shortcutsHeading} hint={texts.shortcutsHint}>
+      <div className="row">
+        <div>
+          <strong>{texts.restScreenShortcutLabel}</strong>
+          <p className="soft">{texts.restScreenShortcutDescription}</p>
+        </div>
+        <span className="key" role="img" aria-label={texts.restScreenShortcutAriaLabel(display)}>
+          {display}
+        </span>
+      </div>
+    </Section>
+  );
+}

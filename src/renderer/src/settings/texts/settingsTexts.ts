@@ -1,0 +1,20 @@
+import type { Language } from '../../../../shared/values.ts';
+import { historyTexts } from './historyTexts.ts';
+import { modelTexts } from './modelTexts.ts';
+import { petTexts } from './petTexts.ts';
+import { preferenceTexts } from './preferenceTexts.ts';
+import { shellTexts } from './shellTexts.ts';
+import { supportTexts } from './supportTexts.ts';
+
+const textsIn = (language: Language) => ({
+  ...shellTexts[language],
+  ...petTexts[language],
+  ...preferenceTexts[language],
+  models: modelTexts[language],
+  history: historyTexts[language],
+  support: supportTexts[language],
+});
+export type SettingsTexts = ReturnType<typeof textsIn>;
+
+/** Every word of the settings window. */
+export const settingsTexts: Readonly<Record<Language, SettingsTexts>> = { zh: textsIn('zh'), en: textsIn('en') };

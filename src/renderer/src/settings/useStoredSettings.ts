@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { ProviderPreset, PublicConfig } from '../../../shared/config.ts';
+import type { ConversationEvent, HistoryStorageStatus } from '../../../shared/conversation.ts';
+import { api } from './api.ts';
+
+export interface StoredSettings {
+  config: PublicConfig;
+  presets: readonly ProviderPreset[];
+  opensAtLogin: boolean;
+  /** What stands in the two fields that are saved with a button. */
+  petNameText: string;
+  archiveFolderText: string;
+}
+
+const storageEvents: readonly ConversationEvent['type'][] = [
+  'request-started',
+  'request-completed',
+  'request-cancelled',
+  'request-failed',
+  'history-changed',
+  'mode-changed',
+];
+
+/** What main has stored, as the window saw it last. */
+export function useStoredSettings() {
+  const [stored, setStored] = useState<StoredSettings | null>(null);
+  const [storage, setStorage] = useState<HistoryStorageStatus | null>(null);
+  const storageRequests = useRef(0);
+
+  const reloadStorageStatus = useCallback(async () => {
+    const request = ++storageRequests.current;
+    const status = await api.getConversationStorageStatus();
+    if (request === storageRequests.current) setStorage(status);
+  }, []);
+
+  const reloadSettings = useCallback(async () => {
+    const [config, presets, opensAtLogin] = await Promise.all([api.getConfig(), api.getPresets(), api.getAutoLaunch()]);
+    const { petName, desktopArchiveFolderName } = config;
+    setStored({ config, presets, opensAtLogin, petNameText: petName, archiveFolderText: desktopArchiveFolderName });
+    await reloadStorageStatus();
+  }, [reloadStorageStatus]);
+
+  useEffect(() => {
+    void reloadSettings();
+  }, [reloadSettings]);
+
+  useEffect(() => {
+    const off = api.onConversationEvent(({ type }) => {
+      if (storageEvents.includes(type)) void reloadStorageStatus();
+    });
+    return () => {
+      storageRequests.current += 1;
+      off();
+    };
+  }, [reloadStorageStatus]);
+
+  const change = useCallback((part: Partial<StoredSettings>) => {
+    setStored((now) => now && { ...now, ...part });
+  }, []);
+  const changeConfig = useCallback((part: Partial<PublicConfig>) => {
+    setStored((now) => now && { ...now, config: { ...now.config, ...part } });
+  }, []);
+
+  return { stored, storage, reloadSettings, change, changeConfig };
+}
