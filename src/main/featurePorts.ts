@@ -106,6 +106,7 @@ export interface ProactiveCompanionPort {
 export type ReminderOwner = 'pet' | 'chat';
 
 export interface PersonalRemindersPort {
+  isAvailable(): boolean;
   interpret(text: string, owner: ReminderOwner): Awaitable<ReminderResult<{ interpretation: ReminderInterpretation }>>;
   updateProposal(
     request: ReminderProposalUpdateRequest,

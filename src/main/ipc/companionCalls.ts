@@ -58,7 +58,11 @@ export function reminderCalls(given: {
     return features.personalReminders;
   };
   return {
-    'reminders:interpret': ({ role }, { text }) => reminders().interpret(text, role),
+    // Without reminders every text is ordinary chat.
+    'reminders:interpret': ({ role }, { text }) =>
+      features.personalReminders?.isAvailable()
+        ? features.personalReminders.interpret(text, role)
+        : { ok: true, interpretation: { kind: 'no_match' } },
     'reminders:updateProposal': ({ role }, request) => reminders().updateProposal(request, role),
     'reminders:confirm': ({ role }, { proposalId }) => reminders().confirm(proposalId, role),
     'reminders:discardProposal': ({ role }, { proposalId }) => reminders().discardProposal(proposalId, role),

@@ -3,6 +3,7 @@ import { appTexts } from '../../shared/i18n/app.ts';
 import type { DesktopWindow, MessageBoxOptions } from '../../shell/desktop.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
+import { reminderCalls } from './companionCalls.ts';
 import { conversationCalls } from './conversationCalls.ts';
 
 const texts = appTexts.en;
@@ -66,13 +67,26 @@ test('the pet speaks in the active conversation, and what reads like a reminder 
   const refusal = refused('REMINDER_INVALID_REQUEST');
   expect(await send({ role: 'pet', window }, { text: 'hi', conversationId })).toEqual(refusal);
   expect(await send(chat, { text: 'hi', proactivePromptId: 'p' })).toEqual(refusal);
+  let areRemindersOn = true;
   features.personalReminders = {
+    isAvailable: () => areRemindersOn,
+    interpret: () => ({ ok: false, error: { code: 'REMINDER_STORAGE_LOCKED' } }),
     authorizeChatSend: (text: string, owner: string, token?: string) => token === `${owner}: ${text}`,
-  } as FeatureHandles['personalReminders'];
+  } as unknown as FeatureHandles['personalReminders'];
+  const interpret = reminderCalls({ config: {} as ConfigStore, features })['reminders:interpret'];
+  expect(await interpret(chat, { text: 'tea at five' })).toEqual(refused('REMINDER_STORAGE_LOCKED'));
   expect(await send(chat, { text: 'tea at five' })).toEqual(refusal);
   expect(done).toEqual([]);
   await send(chat, { text: 'tea at five', conversationId, reminderBypassToken: 'chat: tea at five' });
-  expect(done).toEqual([['send', 'tea at five', { conversationId }]]);
+  expect(done.splice(0)).toEqual([['send', 'tea at five', { conversationId }]]);
+
+  areRemindersOn = false;
+  const ordinary = { ok: true, interpretation: { kind: 'no_match' } };
+  expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
+  await send(chat, { text: 'tea at five' });
+  expect(done).toEqual([['send', 'tea at five', {}]]);
+  features.personalReminders = undefined;
+  expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
 });
 
 test('nothing is deleted without a yes', async () => {
@@ -86,12 +100,14 @@ test('nothing is deleted without a yes', async () => {
   expect(await no.calls['conversation:disable'](settings)).toEqual({ ok: true, snapshot, storage });
   expect(await no.calls['conversation:disableAndClear'](settings)).toEqual({ ...declined, storage });
   no.state.mode = 'encrypted';
+  await no.calls['conversation:clearAll'](chat);
   await no.calls['conversation:disableAndClear'](settings);
   expect(no.asked.map(({ title }) => title)).toEqual([
     texts.deleteConversationTitle,
-    texts.clearHistoryTitle,
+    texts.clearAllHistoryTitle,
     texts.disableHistoryTitle,
     texts.clearAllHistoryTitle,
+    texts.clearHistoryTitle,
     texts.disableAndClearHistoryTitle,
   ]);
   expect(no.asked[0]).toMatchObject({ message: texts.deleteConversationMessage('Tea'), cancelId: 0, defaultId: 0 });

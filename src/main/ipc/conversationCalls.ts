@@ -37,6 +37,10 @@ export function conversationCalls(given: {
   const confirmWarning = (window: DesktopWindow, warning: Warning) =>
     confirm(window, texts()[`${warning}Title`], texts()[`${warning}Message`], texts()[`${warning}Confirm`]);
 
+  /** Some warnings speak of saving, which is done only in the encrypted mode. */
+  const warningFor = async (encrypted: Warning): Promise<Warning> =>
+    (await conversation.getStorageStatus()).mode === 'encrypted' ? encrypted : 'clearAllHistory';
+
   /** What the windows show after the user has said no. */
   const unchanged = async () => ({
     ok: true as const,
@@ -51,8 +55,8 @@ export function conversationCalls(given: {
     async 'conversation:send'({ role }, { text, conversationId, proactivePromptId, reminderBypassToken }) {
       // The pet speaks in the active conversation, and only the pet answers what it said of its own accord.
       if (role === 'pet' ? conversationId : proactivePromptId) return refusal('REMINDER_INVALID_REQUEST');
-      const { personalReminders } = features;
-      if (personalReminders && !(await personalReminders.authorizeChatSend(text, role, reminderBypassToken))) {
+      const { personalReminders: reminders } = features;
+      if (reminders?.isAvailable() && !(await reminders.authorizeChatSend(text, role, reminderBypassToken))) {
         return refusal('REMINDER_INVALID_REQUEST');
       }
       return conversation.send(text, {
@@ -112,7 +116,7 @@ export function conversationCalls(given: {
 
     async 'conversation:clearAll'({ window }) {
       if (conversation.isBusy()) return refusal('CHAT_BUSY');
-      if (await confirmWarning(window, 'clearHistory')) return conversation.clearAll();
+      if (await confirmWarning(window, await warningFor('clearHistory'))) return conversation.clearAll();
       return { ...(await unchanged()), status: 'cancelled' };
     },
     async 'conversation:useTemporaryFallback'({ window }) {
@@ -126,9 +130,8 @@ export function conversationCalls(given: {
     },
     async 'conversation:disableAndClear'({ window }) {
       if (conversation.isBusy()) return refusal('CHAT_BUSY');
-      const { mode } = await conversation.getStorageStatus();
-      const warning = mode === 'encrypted' ? 'disableAndClearHistory' : 'clearAllHistory';
-      if (await confirmWarning(window, warning)) return conversation.disableAndClear();
+      if (await confirmWarning(window, await warningFor('disableAndClearHistory')))
+        return conversation.disableAndClear();
       return { ...(await unchanged()), status: 'cancelled' };
     },
   };
