@@ -8,6 +8,7 @@ test('the pet comes to the desktop, and goes home in order', async () => {
   expect(bounds).toMatchObject({ width: 320, height: 220 });
   expect(await pet.quit()).toBe(0);
   await pet.start();
+  await pet.hush();
   expect(await (await pet.window('pet')).bounds()).toEqual(bounds);
 });
 

@@ -9,7 +9,7 @@ import {
   dockComposerReducer,
 } from './dockComposer.ts';
 
-class DockComposer extends Live<DockComposerState> {
+export class DockComposer extends Live<DockComposerState> {
   readonly #clock: Clock;
   #disarm: Off = () => {};
 
@@ -31,6 +31,11 @@ class DockComposer extends Live<DockComposerState> {
     const { dragging, mode, phase } = this.state;
     if (dragging) return 'hidden';
     return mode === 'always' || phase === 'expanded' ? 'composer' : 'launcher';
+  }
+
+  /** On demand, and can be put away. */
+  get isOpened(): boolean {
+    return this.state.mode === 'compact' && this.state.phase === 'expanded';
   }
 
   readonly open = (): void => this.#apply({ type: 'open' });

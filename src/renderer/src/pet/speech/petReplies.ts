@@ -6,9 +6,11 @@ import type { TapReply } from '../../../../shared/proactive.ts';
 import { type CharacterId, type Language, maxArchiveItems } from '../../../../shared/values.ts';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import type { DockComposer } from '../composer/useDockComposer.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 import { graphemesIn } from './graphemes.ts';
-import { archiveKeyStart } from './petSpeech.ts';
+
+export const archiveKeyStart = 'desktop-archive:';
 
 interface Surroundings {
   api: Pick<PetApi, 'nextTapReply'>;
@@ -38,8 +40,20 @@ export class PetReplies {
     this.#greet(`identity:${characterId}:${this.#identities}`, name);
   }
 
+  /** A tap puts away what is open first, and only then makes the pet talk. */
+  answerTap(composer: Pick<DockComposer, 'isOpened' | 'close'>): void {
+    const { bubbles, conversation } = this.#around;
+    const kind = bubbles.active?.descriptor.kind;
+    if (kind === 'personalReminder') return;
+    if (composer.isOpened) composer.close();
+    else if (conversation.state.status !== 'idle') return;
+    else if (kind === 'proactiveAmbient' || kind === 'proactiveSeed') bubbles.dismissActive();
+    else if (bubbles.compactProactive) bubbles.expandCompact();
+    else void this.#smallTalk();
+  }
+
   /** Taps in quick succession share one reply. */
-  async answerTap(): Promise<void> {
+  async #smallTalk(): Promise<void> {
     const { api, bubbles, conversation } = this.#around;
     bubbles.dismissActive();
     conversation.reset();
@@ -58,15 +72,12 @@ export class PetReplies {
   }
 
   reportArchive(result: DesktopArchiveResult): void {
-    const say = (language: Language) => archiveText(result, petTexts[language]);
     const isDone = result.movedCount > 0 && result.failedCount === 0;
-    this.#archived += 1;
-    this.#around.bubbles.show({
-      sourceKey: archiveKeyStart + this.#archived,
-      text: say,
-      // Measured in the longer language.
-      ...(isDone ? { kind: 'result', textLength: graphemesIn(say('en')) } : { kind: 'error' }),
-    });
+    this.#sayOfArchive(isDone ? 'result' : 'error', (texts) => archiveText(result, texts));
+  }
+
+  reportFailedArchive(): void {
+    this.#sayOfArchive('error', ({ desktopArchiveMoveFailed }) => desktopArchiveMoveFailed);
   }
 
   /** A text could neither be sent nor read as a reminder. */
@@ -76,6 +87,17 @@ export class PetReplies {
       sourceKey: `composer-error:${this.#failures}`,
       kind: 'error',
       text: (language) => `😖 ${formatErrorMessage(error, language)}`,
+    });
+  }
+
+  #sayOfArchive(kind: 'result' | 'error', choose: (texts: PetTexts) => string): void {
+    this.#archived += 1;
+    this.#around.bubbles.show({
+      sourceKey: archiveKeyStart + this.#archived,
+      kind,
+      text: (language) => choose(petTexts[language]),
+      // Measured in the longer language.
+      textLength: graphemesIn(choose(petTexts.en)),
     });
   }
 

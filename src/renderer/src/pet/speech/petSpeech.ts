@@ -2,10 +2,12 @@ import type { UpdateStatus } from '../../../../shared/config.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { DockEdge, GuideId, Language } from '../../../../shared/values.ts';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import type { BubbleKind } from '../bubbles/bubbleLifecycle.ts';
+import type { BubbleEntry, BubbleKind } from '../bubbles/bubbleLifecycle.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
+import type { PetProfile } from '../petProfile.ts';
 import { graphemesIn } from './graphemes.ts';
+import { archiveKeyStart, type PetReplies } from './petReplies.ts';
 import type { ReminderDeliveries } from './reminderDeliveries.ts';
 
 /** What the pet's words depend on beside the words themselves. */
@@ -13,9 +15,8 @@ export interface SpeechCircumstances {
   language: Language;
   /** Unknown until the application has told where the pet is. */
   edge: DockEdge | null;
+  /** Unknown until then, too. */
   update: UpdateStatus | null;
-  /** The guide that the user has not seen yet, once that is known. */
-  dueGuide: GuideId | null;
   /** Something else has the user's attention: a reminder card, or a reaction of the pet. */
   isDistracted: boolean;
 }
@@ -24,8 +25,8 @@ interface Voices {
   bubbles: BubbleLifecycle;
   conversation: DesktopConversation;
   reminders: ReminderDeliveries;
-  /** The user has seen the guide. */
-  acknowledgeGuide(guide: GuideId): void;
+  replies: PetReplies;
+  profile: PetProfile;
 }
 
 const guideBubbles = {
@@ -33,17 +34,17 @@ const guideBubbles = {
   'brindel-announcement': { kind: 'featureAnnouncement', text: 'brindelGuide' },
 } as const satisfies Record<GuideId, { kind: BubbleKind; text: string }>;
 
-export const archiveKeyStart = 'desktop-archive:';
 export const reminderKey = (occurrenceId: string): string => `personal-reminder:${occurrenceId}`;
 export const promptKey = (promptId: string): string => `proactive:${promptId}`;
 
-/** What may be said at an edge of the screen. */
-const isUrgent = (sourceKey: string, kind: BubbleKind): boolean =>
+/** What may be said also at an edge of the screen. */
+export const isUrgent = ({ descriptor: { sourceKey, kind } }: BubbleEntry): boolean =>
   kind === 'personalReminder' || sourceKey.startsWith(archiveKeyStart);
 
 /** Everything that the pet says as long as it holds true. Told of each change, it says what there is to say now. */
 export class PetSpeech {
   readonly #voices: Voices;
+  #hasGreeted = false;
   /** A request that was there while the pet sat at an edge; it is never shown. */
   #unheardKey: string | null = null;
   #lastPrompt: string | null = null;
@@ -59,6 +60,7 @@ export class PetSpeech {
   speak(now: SpeechCircumstances): void {
     if (now.edge === null) return;
     if (now.edge !== 'free') this.#keepQuiet(now);
+    this.#greet(now);
     this.#sayReply(now);
     this.#sayPrompt();
     this.#sayReminder(now);
@@ -68,12 +70,19 @@ export class PetSpeech {
 
   #keepQuiet({ update }: SpeechCircumstances): void {
     const { bubbles, conversation } = this.#voices;
-    const { descriptor } = bubbles.active ?? {};
-    if (descriptor && !isUrgent(descriptor.sourceKey, descriptor.kind)) bubbles.dismissActive();
+    if (bubbles.active && !isUrgent(bubbles.active)) bubbles.dismissActive();
     if (bubbles.compactProactive) bubbles.dismissCompact();
     this.#unheardKey = conversation.state.presentationKey;
     conversation.dismissProactivePrompt();
     if (update?.state === 'downloaded') this.#declinedUpdate = update.version;
+  }
+
+  /** Only when it comes to the desktop, and never late. */
+  #greet({ edge }: SpeechCircumstances): void {
+    const { replies, profile } = this.#voices;
+    if (this.#hasGreeted || !profile.state.isLoaded) return;
+    this.#hasGreeted = true;
+    if (edge === 'free') replies.greetAtStart(profile.state.petName);
   }
 
   #sayReply({ language }: SpeechCircumstances): void {
@@ -164,10 +173,11 @@ export class PetSpeech {
     return update?.state === 'downloaded' && update.version !== this.#declinedUpdate ? update.version : null;
   }
 
-  #sayGuide({ edge, update, dueGuide: guide, isDistracted }: SpeechCircumstances): void {
-    const { bubbles, conversation, reminders, acknowledgeGuide } = this.#voices;
-    const isBusy = isDistracted || conversation.state.status !== 'idle' || reminders.first || bubbles.compactProactive;
-    if (!guide || this.#shownGuides.has(guide) || edge !== 'free' || isBusy || this.#readyVersion(update)) return;
+  #sayGuide({ edge, update, isDistracted }: SpeechCircumstances): void {
+    const { bubbles, conversation, reminders, profile } = this.#voices;
+    const guide = profile.dueGuide;
+    if (!guide || this.#shownGuides.has(guide) || edge !== 'free' || !update || this.#readyVersion(update)) return;
+    if (isDistracted || conversation.state.status !== 'idle' || reminders.first || bubbles.compactProactive) return;
     if (bubbles.active && bubbles.active.descriptor.kind !== 'startup') return;
     this.#shownGuides.add(guide);
     const { kind, text } = guideBubbles[guide];
@@ -175,7 +185,7 @@ export class PetSpeech {
       sourceKey: `guide:${guide}:1`,
       kind,
       text: (language) => petTexts[language][text],
-      onDismiss: () => acknowledgeGuide(guide),
+      onDismiss: () => profile.acknowledgeGuide(guide),
     });
   }
 }
