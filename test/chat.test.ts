@@ -1,20 +1,9 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ConversationListPage, MessagePage } from '../src/shared/conversation.ts';
 import { startFakeProvider } from './fakes/provider.ts';
+import { filesWith } from './harness/filesWith.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
-
-/** Files that hold the word, as whatever kind of text. */
-function filesWith(word: string, folder: string): string[] {
-  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => {
-    const path = join(folder, name);
-    if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return false;
-    const file = readFileSync(path);
-    return (['utf8', 'utf16le'] as const).some((encoding) => file.includes(Buffer.from(word, encoding)));
-  });
-}
 
 test('a word said in an encrypted chat stands in no file, whoever repeats it, and is remembered', async () => {
   const word = 'Zwetschgenmus绒毛';

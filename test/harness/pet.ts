@@ -19,8 +19,6 @@ export interface PetOptions {
   /** Stand in the home folder before the start. */
   home?: Record<string, string | object>;
   environment?: Record<string, string>;
-  /** The pet is still saying what it says at its start. */
-  speaks?: boolean;
 }
 
 /** Starts the application on a screen of its own. Both end with the test, however it ends. */
@@ -35,7 +33,6 @@ export async function startPet(options: PetOptions = {}): Promise<Pet> {
   await lay(screen.userData, options.userData);
   await lay(screen.home, options.home);
   await pet.start();
-  if (!options.speaks) await pet.hush();
   return pet;
 }
 
@@ -114,21 +111,6 @@ export class Pet {
     return new AppWindow(role, this.#call, this.hand);
   }
 
-  /** Waits for what the pet says at its start and closes that, so that its window is small. */
-  async hush(): Promise<void> {
-    const window = await this.window('pet');
-    let hasSpoken = false;
-    await until('the pet to be quiet', async () => {
-      const { speaks, dockEdge, windowLayout } = await window.evaluate<Record<string, string | boolean>>(`(() => {
-        const close = document.querySelector('.bubble-close');
-        close?.click();
-        return { speaks: close !== null, ...document.querySelector('.pet-root')?.dataset };
-      })()`);
-      hasSpoken ||= speaks === true || (dockEdge !== undefined && dockEdge !== 'free');
-      return hasSpoken && !speaks && windowLayout === 'compact';
-    });
-  }
-
   /** Presses an item of the tray's menu. */
   async chooseInTray(label: string): Promise<void> {
     await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
@@ -137,6 +119,8 @@ export class Pet {
   /** Presses an item of the menu that a right click has opened. */
   async chooseInMenu(label: string): Promise<void> {
     await until(`"${label}" in the menu`, () => this.#call.call('chooseMenu', { menu: 'context', label }));
+    // The choice was made behind the menu's back, and it still holds mouse and keyboard.
+    await this.hand.key('Escape');
   }
 
   /** The next dialog gets this answer: the index of a button, a path, or null for cancel. */

@@ -66,6 +66,10 @@ export class AppWindow {
     await this.click(target);
     await this.#hand.key('ctrl+a');
     await this.#hand.type(text);
+    // A page takes its keys one by one, and a click that follows would overtake them.
+    await until(`"${text}" to stand there`, () =>
+      this.evaluate(`document.activeElement.value === ${JSON.stringify(text)}`),
+    );
   }
 
   /** Runs in the page. Promises are awaited; the answer comes as JSON. */

@@ -1,7 +1,7 @@
-import type { ComponentProps } from 'react';
+import type { ButtonHTMLAttributes } from 'react';
 
-interface ButtonProps extends ComponentProps<'button'> {
-  look?: 'primary' | 'danger' | 'quiet';
+interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  look?: 'primary' | 'danger' | 'quiet' | 'link';
   /** Its own work is going on. */
   busy?: boolean;
 }

@@ -1,13 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
+import type { CharacterReactionId } from '../../../shared/characterResources/catalog.ts';
 import type { UpdateStatus } from '../../../shared/config.ts';
+import type { CharacterId } from '../../../shared/values.ts';
 import { Button } from '../kit/Button.tsx';
+import { getCharacterResources, resolveBundledAssetUrl } from '../kit/characterResources.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
-import { api } from './api.ts';
 import { FeedbackStack, useFeedback } from './feedback.tsx';
 import { pages } from './pages.ts';
 import { pageSlotOf } from './plugins/surfaces.ts';
 import { useSurfaces } from './plugins/useSurfaces.ts';
 import { Sidebar } from './Sidebar.tsx';
+import { settingsApi } from './settingsApi.ts';
 import { ShellContext, useTexts } from './shell.ts';
 import { effectiveTab, type SettingsTabId, settingsTabs } from './tabs.ts';
 import { useStoredSettings } from './useStoredSettings.ts';
@@ -21,7 +24,7 @@ export function SettingsApp() {
   const [currentTab, selectTab] = useState<SettingsTabId>('pet');
   const main = useRef<HTMLElement>(null);
 
-  useEffect(() => api.onSettingsNavigate(selectTab), []);
+  useEffect(() => settingsApi.onSettingsNavigate(selectTab), []);
 
   // A tab without a page is still to come; one whose plugin the user has switched off is gone.
   const tabs = settingsTabs.filter(({ id }) => {
@@ -45,6 +48,7 @@ export function SettingsApp() {
             <UiIcon name={tab.icon} size={21} />
             <h1>{label}</h1>
             <p className="soft">{description}</p>
+            {tab.pose && <img src={poseUrl(stored.config.activeCharacterId, tab.pose)} alt="" draggable={false} />}
           </header>
           {tabs.map(({ id }) => {
             const Page = pages[id];
@@ -68,6 +72,9 @@ export function SettingsApp() {
   );
 }
 
+const poseUrl = (character: CharacterId, pose: CharacterReactionId): string =>
+  resolveBundledAssetUrl(getCharacterResources(character).reactions[pose].staticPath);
+
 /** Until the settings are there for the first time. */
 function Opening({ error }: { error: string }) {
   const texts = useTexts();
@@ -86,9 +93,9 @@ function useRelease(): { appVersion: string; updateStatus: UpdateStatus } {
   const [appVersion, setAppVersion] = useState('');
   const [updateStatus, setUpdateStatus] = useState<UpdateStatus>({ state: 'idle' });
   useEffect(() => {
-    void api.getAppVersion().then(setAppVersion);
-    void api.getUpdateStatus().then(setUpdateStatus);
-    return api.onUpdateStatus(setUpdateStatus);
+    void settingsApi.getAppVersion().then(setAppVersion);
+    void settingsApi.getUpdateStatus().then(setUpdateStatus);
+    return settingsApi.onUpdateStatus(setUpdateStatus);
   }, []);
   return { appVersion, updateStatus };
 }

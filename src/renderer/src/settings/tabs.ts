@@ -1,23 +1,32 @@
+import type { CharacterReactionId } from '../../../shared/characterResources/catalog.ts';
 import type { UiIconName } from '../kit/UiIcon.tsx';
 
 export const settingsTabGroups = ['everyday', 'advanced', 'support'] as const;
 export type SettingsTabGroup = (typeof settingsTabGroups)[number];
 
+interface TabDescription {
+  id: string;
+  group: SettingsTabGroup;
+  icon: UiIconName;
+  /** How the pet sits on the page. */
+  pose?: CharacterReactionId;
+}
+
 /** In the order in which they stand in the sidebar. */
 export const settingsTabs = [
   { id: 'pet', group: 'everyday', icon: 'pet' },
-  { id: 'preferences', group: 'everyday', icon: 'settings' },
+  { id: 'preferences', group: 'everyday', icon: 'settings', pose: 'start-work' },
   { id: 'routines', group: 'everyday', icon: 'clock' },
   { id: 'reminders', group: 'everyday', icon: 'timer' },
-  { id: 'models', group: 'advanced', icon: 'sparkle' },
+  { id: 'models', group: 'advanced', icon: 'sparkle', pose: 'are-you-there' },
   { id: 'agents', group: 'advanced', icon: 'shield' },
-  { id: 'history', group: 'advanced', icon: 'history' },
+  { id: 'history', group: 'advanced', icon: 'history', pose: 'please-wait' },
   { id: 'experiments', group: 'advanced', icon: 'shield' },
-  { id: 'support', group: 'support', icon: 'heart' },
-] as const satisfies readonly { id: string; group: SettingsTabGroup; icon: UiIconName }[];
+  { id: 'support', group: 'support', icon: 'heart', pose: 'received' },
+] as const satisfies readonly TabDescription[];
 
-export type SettingsTab = (typeof settingsTabs)[number];
-export type SettingsTabId = SettingsTab['id'];
+export type SettingsTabId = (typeof settingsTabs)[number]['id'];
+export type SettingsTab = TabDescription & { id: SettingsTabId };
 
 /** A page that goes away while it is shown gives way to the plugin center, where it can be brought back. */
 export function effectiveTab(current: SettingsTabId, visible: readonly SettingsTab[]): SettingsTab {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ProviderPreset, PublicConfig } from '../../../shared/config.ts';
 import type { ConversationEvent, HistoryStorageStatus } from '../../../shared/conversation.ts';
-import { api } from './api.ts';
+import { settingsApi } from './settingsApi.ts';
 
 export interface StoredSettings {
   config: PublicConfig;
@@ -29,12 +29,16 @@ export function useStoredSettings() {
 
   const reloadStorageStatus = useCallback(async () => {
     const request = ++storageRequests.current;
-    const status = await api.getConversationStorageStatus();
+    const status = await settingsApi.getConversationStorageStatus();
     if (request === storageRequests.current) setStorage(status);
   }, []);
 
   const reloadSettings = useCallback(async () => {
-    const [config, presets, opensAtLogin] = await Promise.all([api.getConfig(), api.getPresets(), api.getAutoLaunch()]);
+    const [config, presets, opensAtLogin] = await Promise.all([
+      settingsApi.getConfig(),
+      settingsApi.getPresets(),
+      settingsApi.getAutoLaunch(),
+    ]);
     const { petName, desktopArchiveFolderName } = config;
     setStored({ config, presets, opensAtLogin, petNameText: petName, archiveFolderText: desktopArchiveFolderName });
     await reloadStorageStatus();
@@ -45,7 +49,7 @@ export function useStoredSettings() {
   }, [reloadSettings]);
 
   useEffect(() => {
-    const off = api.onConversationEvent(({ type }) => {
+    const off = settingsApi.onConversationEvent(({ type }) => {
       if (storageEvents.includes(type)) void reloadStorageStatus();
     });
     return () => {

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { ConversationFailure } from '../../../../shared/conversation.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import { api } from '../api.ts';
 import { Section } from '../Section.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { describeStorage, type StorageText } from './storageText.ts';
 
@@ -38,17 +38,17 @@ export function HistoryPage() {
 
   const enable = (importCurrentSession: boolean) =>
     run(
-      () => api.setConversationMode({ mode: 'encrypted', importCurrentSession }),
+      () => settingsApi.setConversationMode({ mode: 'encrypted', importCurrentSession }),
       () => texts.enabledFlash,
     );
   const stop = () =>
     run(
-      api.disableConversationHistory,
+      settingsApi.disableConversationHistory,
       (answer) => isSaving && answer.storage.mode === 'session' && texts.disabledFlash,
     );
   const clear = () =>
     run(
-      api.disableAndClearConversationHistory,
+      settingsApi.disableAndClearConversationHistory,
       (answer) => answer.status === 'disabled-and-cleared' && texts.clearedFlash,
     );
 
@@ -88,7 +88,7 @@ export function HistoryPage() {
             {isSaving ? texts.stopAndClearButton : texts.clearAllHistoryButton}
           </Button>
         )}
-        <Button className="apart" disabled={isBusy} onClick={() => api.openConversation()}>
+        <Button className="apart" disabled={isBusy} onClick={() => settingsApi.openConversation()}>
           {texts.openCenterButton}
         </Button>
       </div>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { UiIcon } from '../../kit/UiIcon.tsx';
 import { Section } from '../Section.tsx';
 import { useShell, useTexts } from '../shell.ts';
 import { ProviderPanel } from './ProviderPanel.tsx';
@@ -20,7 +21,10 @@ export function ModelsPage() {
 
   return (
     <>
-      <p className="notice">{texts.privacySummary}</p>
+      <p className="notice privacy">
+        <UiIcon name="shield" />
+        {texts.privacySummary}
+      </p>
       {!firstWithKey && (
         <Section heading={texts.onboardTitle}>
           <ol className="steps">
@@ -38,7 +42,7 @@ export function ModelsPage() {
             <strong>{providerDisplayLabel(active, language)}</strong> · {active.model}
           </p>
         )}
-        <p className="soft">{texts.providerSectionHint}</p>
+        <p className="soft small">{texts.providerSectionHint}</p>
         <ProviderPicker
           providers={providers}
           presetOf={presetOf}

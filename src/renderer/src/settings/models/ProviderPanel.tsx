@@ -3,7 +3,7 @@ import type { ProviderPreset, ProviderTestResult, ProviderView } from '../../../
 import { baseUrlProblem } from '../../../../shared/safeAddresses.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import { api } from '../api.ts';
+import { settingsApi } from '../settingsApi.ts';
 import { useTexts } from '../shell.ts';
 import { providerCopy, providerDisplayLabel } from './providerCopy.ts';
 
@@ -49,7 +49,9 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
     if (problem) return setResult({ ok: false, error: { code: problem } });
     setIsTesting(true);
     setResult(null);
-    const answer = await api.testAndActivateProvider({ id, ...chosen, ...(apiKey && { apiKey }) }).catch(failure);
+    const answer = await settingsApi
+      .testAndActivateProvider({ id, ...chosen, ...(apiKey && { apiKey }) })
+      .catch(failure);
     setIsTesting(false);
     setResult(answer);
     if (!answer.ok) return;
@@ -62,7 +64,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
 
   const saveKey = async () => {
     try {
-      await api.setApiKey(id, apiKey);
+      await settingsApi.setApiKey(id, apiKey);
     } catch (error) {
       return setResult(failure(error));
     }
@@ -75,13 +77,13 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
     const problem = baseUrlProblem(chosen.baseURL);
     const answer: ProviderTestResult = problem
       ? { ok: false, error: { code: problem } }
-      : await api.upsertProvider({ ...provider, ...chosen }).catch(failure);
+      : await settingsApi.upsertProvider({ ...provider, ...chosen }).catch(failure);
     setResult(answer.ok ? null : answer);
     if (answer.ok) await succeed(texts.savedConfigFlash(label));
   };
 
   const clearKey = async () => {
-    await api.setApiKey(id, '');
+    await settingsApi.setApiKey(id, '');
     setResult(null);
     await succeed(texts.clearedKeyFlash(label));
   };
@@ -124,7 +126,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
         <div className="row">
           <label htmlFor={`${modelListId}-key`}>{texts.apiKeyLabel}</label>
           {signupUrl && (
-            <Button look="quiet" className="small" onClick={() => api.openExternal(signupUrl)}>
+            <Button look="link" onClick={() => settingsApi.openExternal(signupUrl)}>
               {hasKey ? texts.signupConsole : texts.signupNew}
             </Button>
           )}

@@ -1,8 +1,8 @@
 import { useId, useState } from 'react';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ProductAvatar } from '../../kit/ProductAvatar.tsx';
-import { api } from '../api.ts';
 import { Section } from '../Section.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 
 export function CharacterSection() {
@@ -20,7 +20,7 @@ export function CharacterSection() {
     setIsSwitching(true);
     setError('');
     try {
-      const { characterId, petName } = await api.setActiveCharacter(id);
+      const { characterId, petName } = await settingsApi.setActiveCharacter(id);
       changeConfig({ activeCharacterId: characterId, petName });
       change({ petNameText: petName });
       flash(texts.characterChangedFlash(name));

@@ -1,10 +1,10 @@
 import { getDefaultPetName } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
-import { api } from '../api.ts';
 import { Choice } from '../Choice.tsx';
 import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 import { CharacterSection } from './CharacterSection.tsx';
@@ -33,7 +33,7 @@ function NameSection() {
   const save = async () => {
     const petName = petNameText.trim() || placeholder;
     change({ petNameText: petName });
-    await api.setPetName(petName);
+    await settingsApi.setPetName(petName);
     changeConfig({ petName });
     flash(texts.renamedFlash(petName));
   };
@@ -58,8 +58,8 @@ function LegacyPersonaSection() {
   const { changeConfig, flash } = useShell();
 
   const reset = async () => {
-    if (!(await api.resetLegacyPersona())) return;
-    changeConfig(await api.getConfig());
+    if (!(await settingsApi.resetLegacyPersona())) return;
+    changeConfig(await settingsApi.getConfig());
     flash(texts.resetLegacyPersonaFlash);
   };
 
@@ -79,7 +79,7 @@ function PlaySection() {
   const toggle = async (petTossEnabled: boolean) => {
     setError('');
     try {
-      await api.setPetTossEnabled(petTossEnabled);
+      await settingsApi.setPetTossEnabled(petTossEnabled);
       changeConfig({ petTossEnabled });
       flash(petTossEnabled ? texts.petTossOnFlash : texts.petTossOffFlash);
     } catch {
@@ -106,7 +106,7 @@ function ActionBarSection() {
         value={config.dockMode}
         options={{ compact: texts.dockOptionCompact, always: texts.dockOptionAlways }}
         onChoose={async (dockMode) => {
-          await api.setDockMode(dockMode);
+          await settingsApi.setDockMode(dockMode);
           changeConfig({ dockMode });
           flash(texts.dockChangedFlash);
         }}

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { PluginActionResult, PluginCenterOverview } from '../../../../shared/plugins.ts';
-import { api } from '../api.ts';
+import { settingsApi } from '../settingsApi.ts';
 
 export interface PluginCenter {
   overview: PluginCenterOverview | null;
@@ -33,7 +33,7 @@ export function usePluginCenterOverview(): PluginCenter {
     const request = ++sequence.current;
     setLoadFailed(false);
     try {
-      const answer = await api.getPluginCenterOverview();
+      const answer = await settingsApi.getPluginCenterOverview();
       if (request === sequence.current) setOverview(answer);
     } catch {
       if (request === sequence.current) setLoadFailed(true);
@@ -42,7 +42,7 @@ export function usePluginCenterOverview(): PluginCenter {
 
   useEffect(() => {
     void reload();
-    const off = api.onPluginCenterOverview(acceptOverview);
+    const off = settingsApi.onPluginCenterOverview(acceptOverview);
     return () => {
       sequence.current += 1;
       off();
@@ -52,7 +52,7 @@ export function usePluginCenterOverview(): PluginCenter {
   const retryHost = useCallback(async () => {
     setRetryingHost(true);
     try {
-      const result = await api.retryPluginHost();
+      const result = await settingsApi.retryPluginHost();
       acceptOverview(result.overview);
       return result;
     } finally {
@@ -64,7 +64,7 @@ export function usePluginCenterOverview(): PluginCenter {
     async (pluginId: string, enabled: boolean) => {
       setChangingPluginId(pluginId);
       try {
-        const result = await api.setPluginEnabled(pluginId, enabled);
+        const result = await settingsApi.setPluginEnabled(pluginId, enabled);
         acceptOverview(result.overview);
         return result;
       } finally {

@@ -1,10 +1,11 @@
 import { defaultArchiveFolderName } from '../../../../shared/values.ts';
 import { useLanguage } from '../../kit/language.tsx';
-import { api } from '../api.ts';
 import { Choice } from '../Choice.tsx';
+import { hasRestScreen } from '../comingFeatures.ts';
 import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 import { RestScreenSections } from './RestScreenSections.tsx';
@@ -17,7 +18,7 @@ export function PreferencesPage() {
         <DesktopArchiveSection />
       </Slot>
       <StartupSection />
-      <RestScreenSections />
+      {hasRestScreen && <RestScreenSections />}
       <LanguageSection />
     </>
   );
@@ -31,7 +32,7 @@ function DesktopArchiveSection() {
     const desktopArchiveFolderName = archiveFolderText.trim();
     setError('');
     try {
-      await api.setDesktopArchiveFolderName(desktopArchiveFolderName);
+      await settingsApi.setDesktopArchiveFolderName(desktopArchiveFolderName);
       change({ archiveFolderText: desktopArchiveFolderName });
       changeConfig({ desktopArchiveFolderName });
       flash(texts.desktopArchiveSavedFlash(desktopArchiveFolderName));
@@ -62,7 +63,7 @@ function StartupSection() {
   const toggle = async (enabled: boolean) => {
     change({ opensAtLogin: enabled });
     try {
-      await api.setAutoLaunch(enabled);
+      await settingsApi.setAutoLaunch(enabled);
     } catch (error) {
       change({ opensAtLogin: !enabled });
       throw error;
@@ -92,9 +93,9 @@ function LanguageSection() {
           en: texts.languageOptionEn,
         }}
         onChoose={async (preference) => {
-          const { effective } = await api.setLanguagePreference(preference);
+          const { effective } = await settingsApi.setLanguagePreference(preference);
           setLanguage(effective);
-          changeConfig(await api.getConfig());
+          changeConfig(await settingsApi.getConfig());
           flash(texts.languageChangedFlash);
         }}
       />

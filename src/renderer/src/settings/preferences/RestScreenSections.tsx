@@ -1,9 +1,9 @@
 import { type RestSceneId, type RestScreenPreferences, restSceneIds } from '../../../../shared/values.ts';
 import { formatRestScreenShortcut } from '../../kit/restScreenShortcut.ts';
-import { api } from '../api.ts';
 import { Choice } from '../Choice.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 
@@ -31,7 +31,7 @@ function ScenesSection() {
 
   const save = async (part: Partial<RestScreenPreferences>) => {
     const restScreenPreferences = { ...config.restScreenPreferences, ...part };
-    await api.setRestScreenPreferences(restScreenPreferences);
+    await settingsApi.setRestScreenPreferences(restScreenPreferences);
     changeConfig({ restScreenPreferences });
     flash(texts.restScreenChangedFlash);
   };

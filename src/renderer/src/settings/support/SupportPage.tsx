@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { contacts } from '../../../../shared/support.ts';
 import { Button } from '../../kit/Button.tsx';
-import { api } from '../api.ts';
 import { Section } from '../Section.tsx';
+import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { updateStatusText } from './updateStatusText.ts';
 
@@ -19,7 +19,7 @@ export function SupportPage() {
           description={texts.stickerDesc}
           code={{ path: stickers.qrPath, alt: texts.stickerQrAlt, caption: texts.stickerQrCaption }}
         >
-          <Button onClick={() => api.openExternal(stickers.link)}>{texts.stickerPcEntryButton}</Button>
+          <Button onClick={() => settingsApi.openExternal(stickers.link)}>{texts.stickerPcEntryButton}</Button>
         </ContactCard>
       )}
       {videoChannel && (
@@ -86,13 +86,13 @@ function VersionSection() {
         <Button
           busy={state === 'checking'}
           disabled={state === 'checking' || state === 'downloading'}
-          onClick={() => api.checkForUpdate()}
+          onClick={() => settingsApi.checkForUpdate()}
         >
           {state === 'checking' ? texts.checkingButton : texts.checkUpdateButton}
         </Button>
-        <Button onClick={() => api.openLogs()}>{texts.openLogsButton}</Button>
+        <Button onClick={() => settingsApi.openLogs()}>{texts.openLogsButton}</Button>
         {state === 'downloaded' && (
-          <Button look="primary" className="apart" onClick={() => api.installUpdate()}>
+          <Button look="primary" className="apart" onClick={() => settingsApi.installUpdate()}>
             {texts.restartUpdateButton}
           </Button>
         )}

@@ -1,4 +1,4 @@
 import type { SettingsApi } from '../../../shared/channels/pages.ts';
 
 /** The way to everything outside of this page. */
-export const api = window.api as SettingsApi;
+export const settingsApi = window.api as SettingsApi;
