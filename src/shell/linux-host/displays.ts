@@ -51,7 +51,10 @@ export function watchDisplays(changed: (displays: Displays) => void): void {
   root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK);
 }
 
+let pointer: Gdk.Device | undefined;
+
 export function readCursor(): Point {
-  const [, x, y] = gdk().get_default_seat().get_pointer().get_position();
+  pointer ??= gdk().get_default_seat().get_pointer();
+  const [, x, y] = pointer.get_position();
   return { x, y };
 }

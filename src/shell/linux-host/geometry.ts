@@ -13,5 +13,11 @@ export const sameSize = (a: Size, b: Size): boolean => a.width === b.width && a.
 
 export const sameRectangle = (a: Rectangle, b: Rectangle): boolean => a.x === b.x && a.y === b.y && sameSize(a, b);
 
+/** How far a point lies outside of a rectangle; 0 inside. */
+export function distance({ x, y, width, height }: Rectangle, point: Point): number {
+  const outside = (from: number, length: number, at: number) => Math.max(from - at, at - (from + length - 1), 0);
+  return Math.hypot(outside(x, width, point.x), outside(y, height, point.y));
+}
+
 export const contains = ({ x, y, width, height }: Rectangle, point: Point): boolean =>
   point.x >= x && point.y >= y && point.x < x + width && point.y < y + height;
