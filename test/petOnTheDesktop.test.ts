@@ -8,5 +8,25 @@ test('the pet comes to the desktop, and goes home in order', async () => {
   expect(bounds).toMatchObject({ width: 320, height: 220 });
   expect(await pet.quit()).toBe(0);
   await pet.start();
+  await pet.hush();
   expect(await (await pet.window('pet')).bounds()).toEqual(bounds);
+});
+
+test('what moves on the transparent window leaves nothing behind', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { x, y } = await window.bounds();
+  const painted = async (column: number) => {
+    const { width, pixels } = await pet.screen.look();
+    const start = 3 * ((y + 10) * width + x + column);
+    return [...pixels.subarray(start, start + 3)];
+  };
+  const clear = await painted(10);
+  await window.evaluate(`new Promise((drawn) => {
+    const box = document.createElement('div');
+    box.style.cssText = 'position:fixed;left:0;top:0;width:40px;height:20px;background:#f00';
+    document.body.append(box);
+    setTimeout(() => { box.style.left = '270px'; setTimeout(drawn, 500); }, 500);
+  })`);
+  expect([await painted(290), await painted(10)]).toEqual([[255, 0, 0], clear]);
 });

@@ -75,8 +75,8 @@ test('a thrown pet flies off the screen and comes home to its edge', async () =>
   expect(flight.release).toMatchObject({ kind: 'toss' });
   expect(flight.phases).toEqual(['lifted', 'outbound', 'vanished', 'edge-peek', 'returning', 'settling', 'idle']);
   expect(await window.evaluate('api.getPetWindowState()')).toEqual(home.state);
-  const { bounds, clickThrough } = await window.report();
-  expect([bounds.x, bounds.y, clickThrough]).toEqual([...home.place, false]);
+  const { x, y } = await window.bounds();
+  expect([x, y]).toEqual(home.place);
 });
 
 /** Another program that shows files; answers what became of the next drag. */

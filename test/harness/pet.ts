@@ -19,6 +19,8 @@ export interface PetOptions {
   /** Stand in the home folder before the start. */
   home?: Record<string, string | object>;
   environment?: Record<string, string>;
+  /** The pet is still saying what it says at its start. */
+  speaks?: boolean;
 }
 
 /** Starts the application on a screen of its own. Both end with the test, however it ends. */
@@ -33,6 +35,7 @@ export async function startPet(options: PetOptions = {}): Promise<Pet> {
   await lay(screen.userData, options.userData);
   await lay(screen.home, options.home);
   await pet.start();
+  if (!options.speaks) await pet.hush();
   return pet;
 }
 
@@ -109,6 +112,21 @@ export class Pet {
       return windows.some((window) => window.role === role && window.visible);
     });
     return new AppWindow(role, this.#call, this.hand);
+  }
+
+  /** Waits for what the pet says at its start and closes that, so that its window is small. */
+  async hush(): Promise<void> {
+    const window = await this.window('pet');
+    let hasSpoken = false;
+    await until('the pet to be quiet', async () => {
+      const { speaks, dockEdge, windowLayout } = await window.evaluate<Record<string, string | boolean>>(`(() => {
+        const close = document.querySelector('.bubble-close');
+        close?.click();
+        return { speaks: close !== null, ...document.querySelector('.pet-root')?.dataset };
+      })()`);
+      hasSpoken ||= speaks === true || (dockEdge !== undefined && dockEdge !== 'free');
+      return hasSpoken && !speaks && windowLayout === 'compact';
+    });
   }
 
   /** Presses an item of the tray's menu. */

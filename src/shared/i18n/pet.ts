@@ -19,7 +19,7 @@ const zh = {
     ({ ready: '已完成', blocked: '遇到阻碍', needs_input: '需要你' })[status],
   agentRuntimeSourceLabel: (source: string, confidence: SurfaceConfidence) =>
     agentSourceLabel(source, confidence, 'zh'),
-  agentRuntimeSessionLabel: (n: number) => `会话 ${n}`,
+  agentRuntimeSessionLabel: (n: string) => `会话 ${n}`,
   agentRuntimeGroupLabel: (count: number, areSessions: boolean) => `${count} 个${areSessions ? '会话' : '来源'}`,
   agentPetActionStatus: '互动',
   agentPetActionReply: (action: PetAction) =>

@@ -2,7 +2,6 @@ import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { SchemePrivileges, SchemeRequest } from '../desktop.ts';
 import { emptyPage, pageScheme } from './addresses.ts';
-import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';
 import { canLockIn } from './sandbox.ts';
@@ -10,9 +9,6 @@ import { answer, refuse } from './schemeAnswers.ts';
 import { servePages } from './servePages.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
-
-// Pages draw without the graphics card. WebKit would get it ready all the same, and take twice as long to start.
-GLib.setenv(withoutCard, '1', true);
 
 interface Sheet {
   view: WebKit2.WebView;

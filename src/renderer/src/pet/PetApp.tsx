@@ -1,130 +1,159 @@
-import { useEffect, useState } from 'react';
-import {
-  defaultInteractionPackRegistry,
-  type InteractionPackRegistry,
-  longPressModeIds,
-} from '../../../shared/interactionPacks.ts';
-import type { PetWindowState } from '../../../shared/petWindow.ts';
-import { type CharacterId, defaultCharacterId, type Language } from '../../../shared/values.ts';
+import './pet.css';
+import { type PointerEvent, useCallback, useEffect, useState } from 'react';
+import { useLanguage } from '../kit/language.tsx';
+import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
+import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { characterPlace } from './characterPlace.ts';
+import { Dock } from './composer/Dock.tsx';
+import { useDockComposer } from './composer/useDockComposer.ts';
 import { passthroughModeOf, useMousePassthrough } from './gestures/mousePassthrough.ts';
-import { usePetInteractions, usePetState } from './gestures/usePetInteractions.ts';
+import { quickRepressWindowMs } from './gestures/quickTap.ts';
+import { isAtPlay, usePetInteractions, usePetState } from './gestures/usePetInteractions.ts';
 import { PetFigure } from './PetFigure.tsx';
+import { PetRoot } from './PetRoot.tsx';
 import { PetStage } from './PetStage.tsx';
 import { petApi } from './petApi.ts';
+import { usePetPlace } from './petPlace.ts';
+import { isUrgent } from './speech/petSpeech.ts';
+import { SpokenWords } from './speech/SpokenWords.tsx';
+import { useSpeaking, useVoice } from './speech/useVoice.ts';
+import { useDeferredAction } from './timing/useDeferredAction.ts';
 import { useDockPatrol } from './timing/useDockPatrol.ts';
 import { useDropTargetBounds } from './timing/useDropTargetBounds.ts';
-import './pet.css';
+import { useFileDrop } from './useFileDrop.ts';
+import { useComposerManners, useProactiveManners, useRoomForWords } from './useManners.ts';
 
-/** What the page knows of the pet before the application has answered. */
-const unknownPet = {
-  characterId: defaultCharacterId as CharacterId,
-  tossEnabled: false,
-  interactionPacks: defaultInteractionPackRegistry as InteractionPackRegistry,
-  language: 'zh' as Language,
-};
+/** Whoever presses beside all of these is done talking. */
+const partsOfTheTalk = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-drag';
 
-function usePetIdentity() {
-  const [identity, setIdentity] = useState(unknownPet);
-  useEffect(() => {
-    const change = (changes: Partial<typeof unknownPet>) => setIdentity((known) => ({ ...known, ...changes }));
-    petApi.getConfig().then(
-      ({ activeCharacterId, petTossEnabled, interactionPacks = defaultInteractionPackRegistry, effectiveLanguage }) =>
-        change({
-          characterId: activeCharacterId,
-          tossEnabled: petTossEnabled,
-          interactionPacks,
-          language: effectiveLanguage,
-        }),
-      () => {},
-    );
-    const ends = [
-      petApi.onActiveCharacterChanged(({ characterId }) => change({ characterId })),
-      petApi.onPetTossEnabledChanged((tossEnabled) => change({ tossEnabled })),
-      petApi.onLanguageChanged(({ effective }) => change({ language: effective })),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
-  }, []);
-  return identity;
-}
-
-function usePetWindowState(): PetWindowState {
-  const [state, setState] = useState<PetWindowState>({ layout: 'compact', edge: 'free', patrolling: false });
-  useEffect(() => {
-    petApi.getPetWindowState().then(setState, () => {});
-    return petApi.onPetWindowStateChanged(setState);
-  }, []);
-  return state;
-}
-
+/** The whole pet: what it says, how it is spoken to, and what a hand can do with it. */
 export function PetApp() {
-  const { characterId, tossEnabled, interactionPacks, language } = usePetIdentity();
-  const { edge, layout, patrolling } = usePetWindowState();
+  const { language } = useLanguage();
+  const place = usePetPlace();
+  const voice = useVoice(place);
+  const { bubbles, conversation, reminders, replies, profile } = voice;
+  const { characterId, petName, dockMode, tossEnabled, interactionPacks } = profile.state;
+  const composer = useDockComposer();
+  const card = useReminderProposalFlow(conversation.send);
+  const fileDrop = useFileDrop(replies);
+  const liftEnabled = tossEnabled && !fileDrop.isActive && !reminders.first && !card.isOpen;
+  const { pet, bindings } = usePetInteractions({ liftEnabled, shakeEnabled: tossEnabled, interactionPacks });
+  const isHeld = usePetState(pet, ({ dragging }) => dragging);
+  const hasMoved = usePetState(pet, ({ moved }) => moved);
+  const isPlaying = usePetState(pet, isAtPlay);
+  const isShaken = usePetState(pet, ({ shake }) => shake.phase !== 'idle');
   const [isHovered, setHovered] = useState(false);
-  const { pet, bindings } = usePetInteractions({
-    liftEnabled: tossEnabled,
-    shakeEnabled: tossEnabled,
-    interactionPacks,
-  });
-  const isHeld = usePetState(pet, (state) => state.dragging);
-  const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
-  const longPressMode = usePetState(pet, (state) => state.longPressMode);
-  const tossPhase = usePetState(pet, (state) => state.tossVisual.phase);
-  const scenePhase = usePetState(pet, (state) => state.scene?.phase ?? 'idle');
-  const shake = usePetState(pet, (state) => state.shake);
-  useMousePassthrough(true, usePetState(pet, passthroughModeOf));
-  const isResting = !isHovered && !isHeld && shake.phase === 'idle';
-  const patrol = useDockPatrol({ docked: edge !== 'free', eligible: layout === 'compact' && isResting });
-  const dropTarget = useDropTargetBounds();
+  const [isWriting, setWriting] = useState(false);
 
-  const reveal =
-    isHeld || scenePhase !== 'idle' || tossPhase !== 'idle' ? 'revealed' : isHovered ? 'noticing' : 'peeking';
+  const isInteractive = place.isFree && !isPlaying;
+  const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
+  const isTalking = shown !== null || card.isOpen;
+  const hasDock = !place.isDocked && conversation.state.available;
+  const isRevealed =
+    isTalking || isHeld || isPlaying || fileDrop.isActive || (hasDock && composer.visual === 'composer');
+  const reveal = isRevealed ? 'revealed' : isHovered ? 'noticing' : 'peeking';
+  const isResting =
+    !isTalking && !isHeld && !isHovered && !isShaken && !reminders.first && conversation.state.status === 'idle';
+  const patrol = useDockPatrol({ docked: place.isDocked, eligible: place.layout === 'compact' && isResting });
+
+  useSpeaking(voice, { language, edge: place.state?.edge ?? null, isInteractive, isDistracted: card.isOpen });
+  useComposerManners(composer, { dockMode, hasMoved, isDocked: place.isDocked });
+  useRoomForWords({ isTalking: isTalking && !hasMoved, isFixed: isHeld || isPlaying });
+  useProactiveManners({
+    dragging: isHeld || fileDrop.isActive,
+    composing: isWriting,
+    modal: card.isOpen,
+    docked: !place.isFree,
+  });
+  useMousePassthrough(!card.isOpen, usePetState(pet, passthroughModeOf));
+  const dropTarget = useDropTargetBounds();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves the character
-  useEffect(dropTarget.retrack, [characterId, reveal, edge, layout]);
-  const scenePhases = longPressModeIds
-    .filter((id) => id !== 'toss')
-    .map((id) => [`data-pet-${id}-phase`, id === longPressMode ? scenePhase : 'idle']);
+  useEffect(dropTarget.retrack, [characterId, isRevealed, isHovered, place.edge, place.layout]);
+
+  const character = useCallback(
+    (element: HTMLDivElement | null) => {
+      const ends = [dropTarget.ref(element), fileDrop.ref(element)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [dropTarget.ref, fileDrop.ref],
+  );
+  const tap = useDeferredAction(() => isInteractive && replies.answerTap(composer), quickRepressWindowMs);
+  const say = async (text: string) => {
+    const isTaken = await card.route(text);
+    const { error } = card.state;
+    if (error && !card.isOpen) replies.reportFailure(error);
+    return isTaken;
+  };
+  const onPointerDownAnywhere = ({ target }: PointerEvent) => {
+    if (!(target instanceof Element)) return;
+    if (!target.closest('.pet-drag')) tap.cancel();
+    if (!target.closest(partsOfTheTalk)) composer.close();
+  };
+
   return (
-    <div
-      className="pet-root"
-      data-window-layout={layout}
-      data-dock-edge={edge}
-      data-character-id={characterId}
-      data-pet-revealed={reveal === 'revealed'}
-      data-window-dragging={isHeld}
-      data-pet-gesture-phase={gesturePhase}
-      data-pet-lifted={gesturePhase === 'lifted'}
-      data-long-press-mode={longPressMode}
-      data-pet-toss-phase={tossPhase}
-      {...Object.fromEntries(scenePhases)}
-      data-pet-shake-phase={shake.phase}
-      data-pet-shake-reaction={shake.reaction}
-      data-pet-shake-source={shake.sourceWasLifted ? 'lifted' : 'ordinary'}
-      data-interaction-pack-provider={interactionPacks.providerId}
-      data-interaction-pack-long-press-count={interactionPacks.longPressModes.length}
-      data-interaction-pack-shake-count={interactionPacks.shakeReactions.length}
-      data-dock-patrol={patrolling || patrol.active}
+    <PetRoot
+      {...{ pet, place, profile, isRevealed }}
+      isOnPatrol={patrol.active || place.state?.patrolling === true}
+      isFileDropActive={fileDrop.isActive}
+      onPointerDown={onPointerDownAnywhere}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        petApi.showContextMenu();
+      }}
     >
+      {card.isOpen && (
+        <div className="pet-reminder-card">
+          <ReminderProposalCard
+            {...card.state}
+            language={language}
+            onUpdate={card.update}
+            onConfirm={card.confirm}
+            onSendAsChat={card.sendAsChat}
+            onDiscard={card.discard}
+            onCloseCreated={card.closeCreated}
+          />
+        </div>
+      )}
+      <SpokenWords {...voice} language={language} isDocked={place.isDocked} shown={shown} />
       <PetFigure
-        ref={dropTarget.ref}
+        ref={character}
         pet={pet}
         characterId={characterId}
         reveal={reveal}
-        place={characterPlace({ edge, layout, characterId, reveal, isHeld })}
+        place={characterPlace({ edge: place.edge, layout: place.layout, characterId, reveal, isHeld })}
         {...bindings}
+        onClick={() => {
+          if (isShaken || pet.didMove() || pet.didActivateLift()) return;
+          patrol.noteInteraction();
+          tap.schedule(liftEnabled);
+        }}
         onPointerEnter={() => {
           setHovered(true);
           patrol.noteInteraction();
         }}
         onPointerLeave={() => setHovered(false)}
         onPointerDown={(event) => {
+          tap.cancel();
           patrol.noteInteraction();
-          bindings.onPointerDown(event);
+          const isQuick = bindings.onPointerDown(event);
+          if (isQuick && bubbles.active?.descriptor.kind === 'tap') bubbles.dismissActive();
         }}
       />
       <PetStage pet={pet} characterId={characterId} language={language} />
-    </div>
+      {hasDock && (
+        <Dock
+          composer={composer}
+          language={language}
+          petName={petName}
+          disabled={
+            card.isOpen || conversation.state.status === 'thinking' || conversation.state.status === 'streaming'
+          }
+          onSend={say}
+          onFocusChange={setWriting}
+        />
+      )}
+    </PetRoot>
   );
 }

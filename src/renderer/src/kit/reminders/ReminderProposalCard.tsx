@@ -1,0 +1,187 @@
+import './reminderProposalCard.css';
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
+import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { Button } from '../Button.tsx';
+import { formatErrorMessage } from '../errorMessages.ts';
+import { reminderTexts } from '../reminderTexts.ts';
+import { UiIcon } from '../UiIcon.tsx';
+import { localDate, reminderDraftFromInterpretation } from './reminderDraft.ts';
+import type { ReminderProposalFlow, ReminderProposalState } from './useReminderProposalFlow.ts';
+
+const maxReminderChars = 280;
+const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en' };
+
+interface ReminderProposalCardProps extends ReminderProposalState {
+  language: Language;
+  onUpdate: ReminderProposalFlow['update'];
+  onConfirm: () => void;
+  onSendAsChat: () => void;
+  onDiscard: () => void;
+  onCloseCreated: () => void;
+}
+
+/** Here the user corrects and confirms a reminder. Draws nothing when there is none. */
+export function ReminderProposalCard({ interpretation, created, ...props }: ReminderProposalCardProps) {
+  if (interpretation) return <ProposalForm interpretation={interpretation} {...props} />;
+  return created && <SavedNotice language={props.language} onClose={props.onCloseCreated} />;
+}
+
+function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
+  const texts = reminderTexts[language];
+  const close = useFocusAtFirst<HTMLButtonElement>();
+  return (
+    <div className="reminder-proposal-card" role="status" onKeyDown={onEscape(onClose)}>
+      <h3>
+        <UiIcon name="check" size={16} />
+        {texts.createdTitle}
+      </h3>
+      <p className="soft">{texts.createdBody}</p>
+      <div className="reminder-proposal-actions">
+        <Button ref={close} look="primary" className="small" onClick={onClose}>
+          {texts.close}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+type ProposalFormProps = Omit<ReminderProposalCardProps, 'interpretation' | 'created' | 'onCloseCreated'> & {
+  interpretation: NonNullable<ReminderProposalState['interpretation']>;
+};
+
+function ProposalForm({ interpretation, language, busy, error, ...props }: ProposalFormProps) {
+  const texts = reminderTexts[language];
+  const title = useId();
+  const today = localDate(new Date());
+  const base = useMemo(() => reminderDraftFromInterpretation(interpretation, today), [interpretation, today]);
+  const [draft, setDraft] = useState({ base, fields: base });
+  const fields = draft.base === base ? draft.fields : base;
+  const isChanged = (Object.keys(base) as (keyof ReminderEditableFields)[]).some((name) => fields[name] !== base[name]);
+  const isProposal = interpretation.kind === 'proposal';
+  const needsPreview = isChanged || !isProposal;
+  const edit = (changes: Partial<ReminderEditableFields>) => {
+    if (!busy) setDraft({ base, fields: { ...fields, ...changes } });
+  };
+  const goOn = () => {
+    if (!needsPreview) return props.onConfirm();
+    const { proposalId, revision } = isProposal ? interpretation.proposal : interpretation;
+    void props.onUpdate({ proposalId, expectedRevision: revision, fields });
+  };
+  const first = useFocusAtFirst<HTMLButtonElement>();
+
+  return (
+    <form
+      className="reminder-proposal-card"
+      role="dialog"
+      aria-modal
+      aria-labelledby={title}
+      onKeyDown={onEscape(busy ? () => {} : props.onDiscard)}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!busy) goOn();
+      }}
+    >
+      <h3 id={title}>
+        <UiIcon name="clock" size={16} />
+        {isProposal ? texts.title : texts.needsInputTitle}
+      </h3>
+      {!isProposal && <p className="reminder-proposal-issue">{texts.issue[interpretation.fields.issue]}</p>}
+      {!needsPreview && <p className="reminder-proposal-schedule">{scheduleLine(interpretation, language)}</p>}
+      <label className="field reminder-proposal-text">
+        {texts.textLabel}
+        <textarea
+          className="input"
+          rows={2}
+          maxLength={maxReminderChars}
+          value={fields.text}
+          readOnly={busy}
+          onChange={({ target }) => edit({ text: target.value })}
+        />
+      </label>
+      <div className="reminder-proposal-when">
+        <label className="field">
+          {texts.recurrenceLabel}
+          <select
+            className="input"
+            value={fields.recurrence}
+            aria-disabled={busy}
+            onChange={({ target }) =>
+              edit(
+                target.value === 'daily'
+                  ? { recurrence: 'daily', date: null }
+                  : { recurrence: 'once', date: fields.date ?? today },
+              )
+            }
+          >
+            <option value="once">{texts.once}</option>
+            <option value="daily">{texts.daily}</option>
+          </select>
+        </label>
+        {fields.recurrence === 'once' && (
+          <label className="field">
+            {texts.dateLabel}
+            <input
+              className="input"
+              type="date"
+              min={today}
+              value={fields.date ?? ''}
+              readOnly={busy}
+              onChange={({ target }) => edit({ date: target.value || null })}
+            />
+          </label>
+        )}
+        <label className="field">
+          {texts.timeLabel}
+          <input
+            className="input"
+            type="time"
+            value={fields.time ?? ''}
+            readOnly={busy}
+            onChange={({ target }) => edit({ time: target.value || null })}
+          />
+        </label>
+      </div>
+      {error && (
+        <p className="reminder-proposal-error" role="alert">
+          {formatErrorMessage(error, language)}
+        </p>
+      )}
+      <div className="reminder-proposal-actions">
+        {/* One button, so that the keyboard stays where it is when the preview has come. */}
+        <Button ref={first} type="submit" look="primary" className="small" busy={busy} disabled={busy}>
+          {busy ? texts.updating : needsPreview ? texts.updatePreview : texts.confirm}
+        </Button>
+        <Button className="small" disabled={busy} onClick={props.onSendAsChat}>
+          {texts.sendAsChat}
+        </Button>
+        <Button look="quiet" className="small" disabled={busy} onClick={props.onDiscard}>
+          {texts.discard}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function scheduleLine(interpretation: ProposalFormProps['interpretation'], language: Language): string {
+  if (interpretation.kind !== 'proposal') return '';
+  const { schedule, nextFireAtUtc } = interpretation.proposal;
+  const texts = reminderTexts[language];
+  if (schedule.kind === 'daily') return texts.scheduleDaily(schedule.localTime);
+  const format = new Intl.DateTimeFormat(locales[language], { dateStyle: 'medium', timeStyle: 'short' });
+  return texts.scheduleOnce(format.format(new Date(nextFireAtUtc)));
+}
+
+/** The keyboard comes to the card by itself. A key that is still held from before presses nothing. */
+function useFocusAtFirst<Element extends HTMLElement>() {
+  const element = useRef<Element>(null);
+  useEffect(() => element.current?.focus(), []);
+  return element;
+}
+
+const onEscape = (leave: () => void) => (event: KeyboardEvent) => {
+  if (event.repeat && event.key === 'Enter') event.preventDefault();
+  if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+  event.stopPropagation();
+  leave();
+};

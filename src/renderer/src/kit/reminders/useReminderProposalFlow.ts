@@ -1,0 +1,145 @@
+import { useLayoutEffect } from 'react';
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import type { AppErrorPayload } from '../../../../shared/errors.ts';
+import type { ReminderInterpretation, ReminderListItem } from '../../../../shared/reminders.ts';
+import { Live, useLive } from '../live.ts';
+
+type OpenInterpretation = Exclude<ReminderInterpretation, { kind: 'no_match' }>;
+
+export interface ReminderProposalState {
+  /** What is on the card. */
+  interpretation: OpenInterpretation | null;
+  /** The reminder that was just stored. */
+  created: ReminderListItem | null;
+  busy: boolean;
+  error: AppErrorPayload | null;
+}
+
+type ReminderApi = Pick<
+  PetApi,
+  | 'interpretReminder'
+  | 'updateReminderProposal'
+  | 'confirmReminder'
+  | 'discardReminderProposal'
+  | 'bypassReminderProposal'
+>;
+type UpdateRequest = Parameters<PetApi['updateReminderProposal']>[0];
+
+/** True when the text was taken as chat. */
+export type SendAsChat = (text: string, reminderBypassToken?: string) => boolean | Promise<boolean>;
+
+const invalidRequest: AppErrorPayload = { code: 'REMINDER_INVALID_REQUEST' };
+
+const proposalIdOf = (interpretation: OpenInterpretation): string =>
+  interpretation.kind === 'proposal' ? interpretation.proposal.proposalId : interpretation.proposalId;
+
+/** Decides whether a typed text is chat or a wish to be reminded, which the user then corrects and confirms. */
+export class ReminderProposalFlow extends Live<ReminderProposalState> {
+  readonly #api: ReminderApi;
+  send: SendAsChat;
+
+  constructor(api: ReminderApi, send: SendAsChat) {
+    super({ interpretation: null, created: null, busy: false, error: null });
+    this.#api = api;
+    this.send = send;
+  }
+
+  start() {
+    return () => {};
+  }
+
+  /** Whether the card is shown. */
+  get isOpen(): boolean {
+    return this.state.interpretation !== null || this.state.created !== null;
+  }
+
+  /** True when the composer may forget the text. */
+  readonly route = async (text: string): Promise<boolean> => {
+    if (this.state.busy || this.isOpen) return false;
+    return this.#attempt(async () => {
+      const answer = await this.#api.interpretReminder(text);
+      if (!answer.ok) return this.#fail(answer.error);
+      if (answer.interpretation.kind === 'no_match') return this.send(text);
+      this.#show({ interpretation: answer.interpretation });
+      return true;
+    });
+  };
+
+  readonly update = async (request: UpdateRequest): Promise<void> => {
+    await this.#attempt(async () => {
+      const answer = await this.#api.updateReminderProposal(request);
+      if (!answer.ok) return this.#fail(answer.error);
+      if (answer.interpretation.kind !== 'no_match') this.#show({ interpretation: answer.interpretation });
+      return true;
+    });
+  };
+
+  readonly confirm = async (): Promise<void> => {
+    const { interpretation } = this.state;
+    if (interpretation?.kind !== 'proposal') return;
+    await this.#attempt(async () => {
+      const answer = await this.#api.confirmReminder({ proposalId: interpretation.proposal.proposalId });
+      if (!answer.ok) return this.#fail(answer.error);
+      this.#show({ interpretation: null, created: answer.reminder });
+      return true;
+    });
+  };
+
+  readonly discard = async (): Promise<void> => {
+    const { interpretation, error } = this.state;
+    if (!interpretation) return;
+    this.#show({ busy: true });
+    try {
+      await this.#api.discardReminderProposal({ proposalId: proposalIdOf(interpretation) });
+      this.#show({ interpretation: null, error: null });
+    } catch {
+      // The card stays as it was.
+      this.#show({ error });
+    }
+    this.#show({ busy: false });
+  };
+
+  /** Sends what was first typed, whatever the card says by now. */
+  readonly sendAsChat = async (): Promise<boolean> => {
+    const { interpretation } = this.state;
+    if (!interpretation) return false;
+    return this.#attempt(async () => {
+      const answer = await this.#api.bypassReminderProposal({ proposalId: proposalIdOf(interpretation) });
+      if (!answer.ok) return this.#fail(answer.error);
+      const isSent = await this.send(answer.grant.text, answer.grant.token);
+      if (isSent) this.#show({ interpretation: null });
+      return isSent;
+    });
+  };
+
+  readonly closeCreated = (): void => this.#show({ created: null, error: null });
+
+  #show(changes: Partial<ReminderProposalState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+
+  #fail(error: AppErrorPayload): false {
+    this.#show({ error });
+    return false;
+  }
+
+  async #attempt(step: () => Promise<boolean>): Promise<boolean> {
+    this.#show({ busy: true, error: null });
+    try {
+      return await step();
+    } catch {
+      return this.#fail(invalidRequest);
+    } finally {
+      this.#show({ busy: false });
+    }
+  }
+}
+
+/** For the composer of a page; `send` is how its texts go out as chat. */
+export function useReminderProposalFlow(send: SendAsChat): ReminderProposalFlow {
+  const flow = useLive(() => new ReminderProposalFlow(window.api as ReminderApi, send));
+  useLayoutEffect(() => {
+    flow.send = send;
+  }, [flow, send]);
+  return flow;
+}

@@ -1,0 +1,147 @@
+import type { AgentActivity, AgentRuntimeOverview } from '../../../../shared/agentRuntime.ts';
+import type { ApplicationRuntimeOverview } from '../../../../shared/applicationRuntime.ts';
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import { petTexts } from '../../../../shared/i18n/pet.ts';
+import type { Language, PetAction } from '../../../../shared/values.ts';
+import type { BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
+import { type AgentNoticeEvent, diffAgentRuntimeOverview } from './agentNotices.ts';
+
+const activityReactions = {
+  running: 'agent-running',
+  ready: 'agent-ready',
+  blocked: 'agent-blocked',
+  needs_input: 'agent-needs-input',
+  idle: null,
+} as const satisfies Record<AgentActivity, string | null>;
+
+const petActionReactions = {
+  greet: 'agent-action-greet',
+  start_work: 'agent-action-start-work',
+  celebrate: 'agent-action-celebrate',
+  check_in: 'agent-action-check-in',
+  rest: 'agent-action-rest',
+} as const satisfies Record<PetAction, string>;
+
+type ReactionKind = NonNullable<(typeof activityReactions)[AgentActivity]> | (typeof petActionReactions)[PetAction];
+
+interface AgentNewsSurroundings {
+  api: Pick<
+    PetApi,
+    | 'getAgentRuntimeOverview'
+    | 'onAgentRuntimeOverview'
+    | 'getApplicationRuntimeOverview'
+    | 'onApplicationRuntimeOverview'
+  >;
+  /** Whether the pet is known to sit at no edge; at an edge it keeps quiet. */
+  isFree(): boolean;
+  react(event: { kind: ReactionKind; key: string }): void;
+  show(presentation: BubblePresentation): void;
+  note(events: readonly AgentNoticeEvent[]): void;
+}
+
+/** Hears what the user's agents and applications are doing, and lets the pet take part in it. */
+export class AgentNews {
+  readonly #around: AgentNewsSurroundings;
+  #overview: AgentRuntimeOverview | null = null;
+  #lastActivityKey: string | null = null;
+  #lastPreview: string | null = null;
+  #lastPetAction: string | null = null;
+  #lastApplicationEvent: string | null = null;
+  #reactions = 0;
+
+  constructor(around: AgentNewsSurroundings) {
+    this.#around = around;
+  }
+
+  start(): Off {
+    const { api } = this.#around;
+    const ends = [
+      api.onAgentRuntimeOverview((overview) => this.hearAgents(overview)),
+      api.onApplicationRuntimeOverview((overview) => this.hearApplications(overview)),
+    ];
+    // Without agents there is no answer, and nothing to tell.
+    api.getAgentRuntimeOverview().then(
+      (overview) => this.hearAgents(overview),
+      () => {},
+    );
+    api.getApplicationRuntimeOverview().then(
+      (overview) => this.hearApplications(overview),
+      () => {},
+    );
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  hearAgents(overview: AgentRuntimeOverview): void {
+    const before = this.#overview;
+    this.#overview = overview;
+    if (this.#around.isFree()) this.#around.note(diffAgentRuntimeOverview(before, overview));
+    this.#answerPetAction(overview);
+    this.#reactTo(overview);
+  }
+
+  hearApplications({ activitySignal }: ApplicationRuntimeOverview): void {
+    if (!activitySignal) return;
+    const { eventId, application, activity } = activitySignal;
+    const before = this.#lastApplicationEvent;
+    this.#lastApplicationEvent = eventId;
+    if (before !== null && before !== eventId) this.#react(activity, `application:${application}:${eventId}`);
+  }
+
+  #answerPetAction({ petActionSignal }: AgentRuntimeOverview): void {
+    if (!petActionSignal || petActionSignal.eventId === this.#lastPetAction) return;
+    const { eventId, action } = petActionSignal;
+    this.#lastPetAction = eventId;
+    if (!this.#around.isFree()) return;
+    this.#around.react({ kind: petActionReactions[action], key: eventId });
+    this.#around.show({
+      sourceKey: `agent-pet-action:${eventId}`,
+      kind: 'agentStatus',
+      text: (language) => petTexts[language].agentPetActionReply(action),
+      agentStatus: petActionStatus,
+    });
+  }
+
+  #reactTo({ previewSignal, activitySignal, globalActivity }: AgentRuntimeOverview): void {
+    if (previewSignal) {
+      // What really happens is not forgotten over a preview, and not repeated after it.
+      const isNew = previewSignal.eventId !== this.#lastPreview;
+      this.#lastPreview = previewSignal.eventId;
+      if (isNew) this.#reactOnce(previewSignal.activity);
+      return;
+    }
+    const activity = activitySignal?.activity ?? globalActivity;
+    const key = activitySignal?.eventId ?? `runtime:${activity}`;
+    const before = this.#lastActivityKey;
+    this.#lastActivityKey = key;
+    if (key !== before && (before !== null || activitySignal)) this.#reactOnce(activity);
+  }
+
+  #reactOnce(activity: AgentActivity): void {
+    this.#reactions += 1;
+    this.#react(activity, String(this.#reactions));
+  }
+
+  #react(activity: AgentActivity, key: string): void {
+    const kind = activityReactions[activity];
+    if (kind && this.#around.isFree()) this.#around.react({ kind, key });
+  }
+}
+
+const petActionStatus = (language: Language) => ({
+  tone: 'action' as const,
+  sources: [
+    {
+      id: 'dsh-web-action',
+      runtime: 'dsh' as const,
+      surface: 'dsh_web' as const,
+      confidence: 'verified' as const,
+      label: petTexts[language].agentRuntimeSourceLabel('dsh_web', 'verified'),
+      sessionLabel: null,
+    },
+  ],
+  statusLabel: petTexts[language].agentPetActionStatus,
+  groupLabel: null,
+});

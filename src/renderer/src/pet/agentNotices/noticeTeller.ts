@@ -1,0 +1,76 @@
+import { petTexts } from '../../../../shared/i18n/pet.ts';
+import type { Language } from '../../../../shared/values.ts';
+import type { AgentStatusPresentation, AgentStatusSource } from '../bubbles/agentStatus.ts';
+import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import { type AgentNoticeSource, type AgentRuntimeNotice, defaultAgentSurface } from './agentNotices.ts';
+import { AgentSessionAliases } from './agentSessionAliases.ts';
+import type { PendingNotices } from './pendingNotices.ts';
+
+/** Tells one notice after the other, whenever the pet has nothing else to say. */
+export class NoticeTeller {
+  readonly #notices: PendingNotices;
+  readonly #bubbles: BubbleLifecycle;
+  readonly #aliases = new AgentSessionAliases();
+  #told: { id: string; sourceKey: string } | null = null;
+
+  constructor(notices: PendingNotices, bubbles: BubbleLifecycle) {
+    this.#notices = notices;
+    this.#bubbles = bubbles;
+  }
+
+  tellNext(isInteractive: boolean): void {
+    const told = this.#told;
+    if (told) {
+      if (this.#bubbles.shows(told.sourceKey)) return;
+      // Closed, over, or displaced: in each case it has been told.
+      this.#told = null;
+      this.#notices.remove(told.id);
+    }
+    const [notice] = this.#notices.state;
+    if (!notice || !isInteractive || this.#bubbles.active) return;
+    const { id, activity, sources, businessExpiresAt } = notice;
+    const letters = sources.map((source) => this.#aliases.labelFor(source));
+    this.#told = { id, sourceKey: `agent-runtime-notice:${id}` };
+    this.#bubbles.show({
+      sourceKey: this.#told.sourceKey,
+      kind: 'agentStatus',
+      text: (language) => petTexts[language].agentRuntimeNotice(activity, sources.length),
+      agentStatus: (language) => presentationOf(notice, letters, language),
+      businessExpiresAt,
+    });
+  }
+}
+
+function presentationOf(
+  { activity, sources }: AgentRuntimeNotice,
+  letters: readonly (string | null)[],
+  language: Language,
+): AgentStatusPresentation {
+  const texts = petTexts[language];
+  return {
+    tone: activity,
+    sources: sources.map((source, index) => rowOf(source, letters[index] ?? null, language)),
+    statusLabel: texts.agentRuntimeStatusLabel(activity),
+    groupLabel: sources.length > 1 ? texts.agentRuntimeGroupLabel(sources.length, letters.every(Boolean)) : null,
+  };
+}
+
+function rowOf(
+  { runtime, source, session }: AgentNoticeSource,
+  letter: string | null,
+  language: Language,
+): AgentStatusSource {
+  const texts = petTexts[language];
+  const { surface, surfaceConfidence: confidence } = source ?? {
+    surface: defaultAgentSurface[runtime],
+    surfaceConfidence: 'unknown',
+  };
+  return {
+    id: source ? `${runtime}:${source.instanceId}:${session?.sessionId ?? 'instance'}` : `runtime:${runtime}`,
+    runtime,
+    surface,
+    confidence,
+    label: texts.agentRuntimeSourceLabel(surface, confidence),
+    sessionLabel: letter && texts.agentRuntimeSessionLabel(letter),
+  };
+}

@@ -1,0 +1,61 @@
+import type { Clock } from '../../../../shared/clock.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import { Live } from '../../kit/live.ts';
+import { type AgentNoticeEvent, type AgentRuntimeNotice, groupAgentRuntimeNotices } from './agentNotices.ts';
+
+/** Agents often report in a row; together that is one notice. */
+const agentNoticeBatchMs = 400;
+const maxAgentNotices = 8;
+
+/** Notices that wait until the pet is free to tell them, the newest last. */
+export class PendingNotices extends Live<readonly AgentRuntimeNotice[]> {
+  readonly #clock: Clock;
+  #batch: AgentNoticeEvent[] = [];
+  #added = 0;
+  #forgetBatch: Off = () => {};
+  #forgetExpiry: Off = () => {};
+
+  constructor(clock: Clock) {
+    super([]);
+    this.#clock = clock;
+  }
+
+  start(): Off {
+    return () => this.clear();
+  }
+
+  add(events: readonly AgentNoticeEvent[]): void {
+    if (!events.length) return;
+    for (const event of events) {
+      this.#added += 1;
+      this.#batch.push({ ...event, eventKey: `${event.eventKey}:${this.#added}` });
+    }
+    this.#forgetBatch();
+    this.#forgetBatch = this.#clock.after(agentNoticeBatchMs, () => {
+      const groups = groupAgentRuntimeNotices(this.#batch, this.#clock.now());
+      this.#batch = [];
+      this.#keep([...this.state, ...groups].slice(-maxAgentNotices));
+    });
+  }
+
+  remove(id: string): void {
+    this.#keep(this.state.filter((notice) => notice.id !== id));
+  }
+
+  clear(): void {
+    this.#forgetBatch();
+    this.#batch = [];
+    this.#keep([]);
+  }
+
+  #keep(notices: readonly AgentRuntimeNotice[]): void {
+    this.#forgetExpiry();
+    if (notices.length || this.state.length) this.become(notices);
+    const [first] = notices;
+    if (!first) return;
+    const next = Math.min(...notices.map(({ businessExpiresAt }) => businessExpiresAt));
+    this.#forgetExpiry = this.#clock.after(Math.max(0, next - this.#clock.now()), () =>
+      this.#keep(this.state.filter(({ businessExpiresAt }) => businessExpiresAt > next)),
+    );
+  }
+}

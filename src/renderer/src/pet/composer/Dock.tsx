@@ -1,0 +1,99 @@
+import './dock.css';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { petTexts } from '../../../../shared/i18n/pet.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { UiIcon } from '../../kit/UiIcon.tsx';
+import type { DockComposer } from './useDockComposer.ts';
+import { useKeptFocus } from './useKeptFocus.ts';
+
+interface DockProps {
+  composer: DockComposer;
+  language: Language;
+  petName: string;
+  /** The pet is answering, or asks something first. */
+  disabled: boolean;
+  /** True when the text was taken. */
+  onSend(text: string): Promise<boolean>;
+  onFocusChange(isFocused: boolean): void;
+}
+
+/** The place below the pet where the user speaks to it. */
+export function Dock({ composer, language, petName, disabled, onSend, onFocusChange }: DockProps) {
+  const texts = petTexts[language];
+  const [text, setText] = useState('');
+  const { mode, phase } = composer.state;
+  const { visual } = composer;
+  const input = useRef<HTMLInputElement>(null);
+  const keyboard = useKeptFocus(`${visual} ${disabled}`);
+
+  useEffect(() => composer.setDraft(text !== ''), [composer, text]);
+  useEffect(() => {
+    if (phase === 'expanded') input.current?.focus();
+  }, [phase]);
+
+  const send = async () => {
+    const trimmed = text.trim();
+    if (!trimmed || !(await onSend(trimmed))) return;
+    setText((now) => (now === text ? '' : now));
+    composer.notifySent();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The key that ends a composition belongs to the input method, also where it arrives after the end.
+    if (composer.state.composing || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (event.key === 'Enter') void send();
+    if (event.key === 'Escape') composer.close();
+  };
+
+  if (visual === 'hidden') return null;
+  return (
+    <div className="dock" data-dock-visual={visual} {...keyboard}>
+      {visual === 'launcher' ? (
+        <button
+          type="button"
+          className="dock-launcher"
+          title={texts.openComposer}
+          aria-label={texts.openComposer}
+          onClick={composer.open}
+        >
+          <UiIcon name="chat" size={17} />
+        </button>
+      ) : (
+        <div className="dock-composer">
+          {mode === 'compact' && (
+            <button
+              type="button"
+              className="dock-button"
+              title={texts.closeComposer}
+              aria-label={texts.closeComposer}
+              onClick={composer.close}
+            >
+              <UiIcon name="chat" size={15} />
+            </button>
+          )}
+          <input
+            ref={input}
+            value={text}
+            placeholder={texts.inputPlaceholder(petName)}
+            disabled={disabled}
+            onChange={({ target }) => setText(target.value)}
+            onKeyDown={onKeyDown}
+            onCompositionStart={() => composer.setComposing(true)}
+            onCompositionEnd={() => composer.setComposing(false)}
+            onFocus={() => onFocusChange(true)}
+            onBlur={() => onFocusChange(false)}
+          />
+          <button
+            type="button"
+            className="dock-button dock-send"
+            title={texts.sendTitle}
+            aria-label={texts.sendTitle}
+            disabled={disabled}
+            onClick={send}
+          >
+            <UiIcon name="send" size={15} />
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+import { type Clock, systemClock } from '../../../../shared/clock.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import type { DockMode } from '../../../../shared/values.ts';
+import { Live, useLive } from '../../kit/live.ts';
+import {
+  createDockComposer,
+  type DockComposerEvent,
+  type DockComposerState,
+  dockComposerReducer,
+} from './dockComposer.ts';
+
+export class DockComposer extends Live<DockComposerState> {
+  readonly #clock: Clock;
+  #disarm: Off = () => {};
+
+  constructor(clock: Clock, mode?: DockMode) {
+    super(createDockComposer(mode));
+    this.#clock = clock;
+  }
+
+  start(): Off {
+    const endComposition = () => this.#apply({ type: 'window-blur' });
+    addEventListener('blur', endComposition);
+    return () => {
+      removeEventListener('blur', endComposition);
+      this.#disarm();
+    };
+  }
+
+  get visual(): 'hidden' | 'composer' | 'launcher' {
+    const { dragging, mode, phase } = this.state;
+    if (dragging) return 'hidden';
+    return mode === 'always' || phase === 'expanded' ? 'composer' : 'launcher';
+  }
+
+  /** On demand, and can be put away. */
+  get isOpened(): boolean {
+    return this.state.mode === 'compact' && this.state.phase === 'expanded';
+  }
+
+  readonly open = (): void => this.#apply({ type: 'open' });
+  readonly close = (): void => this.#apply({ type: 'close' });
+  readonly setDraft = (hasDraft: boolean): void => this.#apply({ type: 'draft-changed', hasDraft });
+  readonly setComposing = (composing: boolean): void => this.#apply({ type: 'composition-changed', composing });
+  readonly setDragging = (dragging: boolean): void => this.#apply({ type: 'drag-changed', dragging });
+  readonly setMode = (mode: DockMode): void => this.#apply({ type: 'mode-changed', mode });
+  readonly notifySent = (): void => this.#apply({ type: 'sent', now: this.#clock.now() });
+
+  #apply(event: DockComposerEvent): void {
+    const { generation } = this.state;
+    this.become(dockComposerReducer(this.state, event));
+    if (this.state.generation !== generation) this.#arm();
+  }
+
+  #arm(): void {
+    this.#disarm();
+    const { collapseDeadline, generation } = this.state;
+    if (collapseDeadline === null) return;
+    const left = Math.max(0, collapseDeadline - this.#clock.now());
+    // The time is up then, whatever the user does to the clock.
+    this.#disarm = this.#clock.after(left, () =>
+      this.#apply({ type: 'collapse-deadline', generation, now: collapseDeadline }),
+    );
+  }
+}
+
+export const useDockComposer = (mode?: DockMode) => useLive(() => new DockComposer(systemClock, mode));

@@ -1,0 +1,278 @@
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import type { Clock } from '../../../../shared/clock.ts';
+import type { ActiveRequestSummary, ConversationEvent, ConversationSnapshot } from '../../../../shared/conversation.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import type { AppErrorPayload } from '../../../../shared/errors.ts';
+import type { ProactivePrompt } from '../../../../shared/proactive.ts';
+import { Live } from '../../kit/live.ts';
+
+/** What the pet shows of the chat: the one running request that came from this desktop. */
+export interface DesktopConversationState {
+  available: boolean;
+  status: 'idle' | 'thinking' | 'streaming' | 'error';
+  /** As far as it has come, or whole. */
+  reply: string;
+  /** Names the bubble in which the request is shown. */
+  presentationKey: string | null;
+  error: AppErrorPayload | null;
+  /** What the pet says now of its own accord. */
+  proactivePrompt: ProactivePrompt | null;
+}
+
+const quiet = { status: 'idle', reply: '', presentationKey: null, error: null } as const;
+const chatFailed: AppErrorPayload = { code: 'CHAT_FAILED' };
+
+export interface DesktopConversationSurroundings {
+  api: Pick<
+    PetApi,
+    | 'isConversationAvailable'
+    | 'onConversationAvailabilityChanged'
+    | 'getConversationSnapshot'
+    | 'onConversationEvent'
+    | 'sendConversation'
+    | 'cancelConversation'
+    | 'introduceConversation'
+    | 'onProactivePrompt'
+    | 'dismissProactivePrompt'
+  >;
+  clock: Clock;
+  /** The pet begins to think about a request, and comes to an end with that. Each is told once a request. */
+  onDesktopRequestStarted?(key: string): void;
+  onDesktopRequestReady?(key: string): void;
+}
+
+type Answer = Awaited<ReturnType<PetApi['sendConversation']>>;
+
+export class DesktopConversation extends Live<DesktopConversationState> {
+  readonly #around: DesktopConversationSurroundings;
+  /** The request that is followed. */
+  #requestId: string | null = null;
+  /** The number of the local request that main has not answered yet. */
+  #pending: number | null = null;
+  #lastLocal = 0;
+  #lastRevision = 0;
+  /** Rises when the chat comes or goes, so that answers from before count no more. */
+  #presence = 0;
+  #failedReads = 0;
+  #thinkingKey: string | null = null;
+  /** The question that the text on its way answers. It comes back if that text does not arrive. */
+  #heldSeed: ProactivePrompt | null = null;
+  #forgetExpiry: Off = () => {};
+
+  constructor(around: DesktopConversationSurroundings) {
+    super({ available: false, ...quiet, proactivePrompt: null });
+    this.#around = around;
+  }
+
+  start(): Off {
+    const { api } = this.#around;
+    const asked = this.#presence;
+    const ends = [
+      api.onConversationEvent((event) => this.#hear(event)),
+      api.onConversationAvailabilityChanged((available) => this.#setAvailable(available)),
+      api.onProactivePrompt((prompt) => this.#takePrompt(prompt)),
+    ];
+    api.isConversationAvailable().then(
+      (available) => asked === this.#presence && this.#setAvailable(available),
+      () => {},
+    );
+    return () => {
+      for (const end of ends) end();
+      this.#forgetExpiry();
+    };
+  }
+
+  /** True when the text is on its way. */
+  readonly send = (text: string, reminderBypassToken?: string): boolean => {
+    const trimmed = text.trim();
+    if (!trimmed || !this.#isFree()) return false;
+    const prompt = this.state.proactivePrompt;
+    const seed = prompt?.kind === 'conversation_seed' ? prompt : null;
+    if (seed) this.#takePrompt(null);
+    else this.dismissProactivePrompt();
+    this.#heldSeed = seed;
+    const local = this.#begin();
+    this.#think(this.state.presentationKey);
+    const request = {
+      text: trimmed,
+      ...(reminderBypassToken && { reminderBypassToken }),
+      ...(seed && { proactivePromptId: seed.id }),
+    };
+    this.#await(local, this.#around.api.sendConversation(request));
+    return true;
+  };
+
+  /** The pet presents itself. */
+  readonly introduce = (): void => {
+    if (!this.#isFree()) return;
+    this.dismissProactivePrompt();
+    this.#await(this.#begin(), this.#around.api.introduceConversation());
+  };
+
+  readonly cancel = (): void => {
+    if (this.#requestId) this.#around.api.cancelConversation(this.#requestId).catch(() => {});
+  };
+
+  /** Forgets what was said last. */
+  readonly reset = (): void => this.#show(quiet);
+
+  readonly acknowledgeError = (): void => {
+    if (this.state.status === 'error') this.reset();
+  };
+
+  readonly dismissProactivePrompt = (): void => {
+    const { proactivePrompt } = this.state;
+    if (!proactivePrompt) return;
+    this.#takePrompt(null);
+    this.#around.api.dismissProactivePrompt(proactivePrompt.id).catch(() => {});
+  };
+
+  #show(changes: Partial<DesktopConversationState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+
+  #isFree(): boolean {
+    return this.state.available && this.#requestId === null && this.#pending === null;
+  }
+
+  #begin(): number {
+    this.#lastLocal += 1;
+    this.#pending = this.#lastLocal;
+    this.#show({ ...quiet, status: 'thinking', presentationKey: `request:local:${this.#lastLocal}` });
+    return this.#lastLocal;
+  }
+
+  #await(local: number, answer: Promise<Answer>): void {
+    const fail = (error: AppErrorPayload) => {
+      if (local !== this.#lastLocal) return;
+      this.#end();
+      this.#restoreSeed();
+      this.#show({ error, status: 'error' });
+    };
+    answer.then(
+      (result) => {
+        if (!result.ok) fail(result.error);
+        // Usually the event that it has begun comes first. Without that, it may be over unseen.
+        else if (local === this.#pending) {
+          this.#follow(result.requestId);
+          this.#readSnapshot();
+        }
+      },
+      () => fail(chatFailed),
+    );
+  }
+
+  #follow(requestId: string | null): void {
+    this.#pending = null;
+    this.#requestId = requestId;
+  }
+
+  #end(): void {
+    this.#follow(null);
+    this.#think(null);
+  }
+
+  /** Tells whoever watches for which request the pet is thinking. */
+  #think(key: string | null): void {
+    if (key === this.#thinkingKey) return;
+    const before = this.#thinkingKey;
+    this.#thinkingKey = key;
+    if (before) this.#around.onDesktopRequestReady?.(before);
+    if (key) this.#around.onDesktopRequestStarted?.(key);
+  }
+
+  #setAvailable(available: boolean): void {
+    this.#presence += 1;
+    if (available) {
+      this.#show({ available });
+      this.#readSnapshot();
+      return;
+    }
+    this.#end();
+    this.#lastLocal += 1;
+    this.#lastRevision = 0;
+    this.#show({ available, ...quiet });
+  }
+
+  #readSnapshot(): void {
+    const presence = this.#presence;
+    this.#around.api.getConversationSnapshot().then(
+      (snapshot) => presence === this.#presence && this.#repair(snapshot),
+      () => {
+        // A request of our own will be answered; any other may have ended unseen.
+        if (presence !== this.#presence || this.#pending !== null) return;
+        this.#end();
+        this.#failedReads += 1;
+        this.#show({ error: chatFailed, status: 'error', presentationKey: `error:snapshot:${this.#failedReads}` });
+      },
+    );
+  }
+
+  #repair({ revision, activeRequest }: ConversationSnapshot): void {
+    if (revision < this.#lastRevision) return;
+    this.#lastRevision = revision;
+    if (activeRequest?.source === 'desktop') {
+      this.dismissProactivePrompt();
+      this.#adopt(activeRequest);
+      return;
+    }
+    const hasEndedUnseen = this.#requestId !== null;
+    this.#think(null);
+    if (!hasEndedUnseen) return;
+    this.#end();
+    this.#show(quiet);
+  }
+
+  #adopt(request: ActiveRequestSummary): void {
+    const { id, phase, content } = request;
+    const isOurs = this.#pending !== null || this.#requestId === id;
+    const presentationKey = (isOurs && this.state.presentationKey) || `request:${id}`;
+    this.#follow(id);
+    this.#show({ reply: content, error: null, presentationKey, status: phase });
+    if (phase !== 'thinking') this.#think(null);
+    else if (!isOurs) this.#think(presentationKey);
+  }
+
+  #hear(event: ConversationEvent): void {
+    const expected = this.#lastRevision + 1;
+    if (!this.state.available || event.revision < expected) return;
+    if (this.#lastRevision > 0 && event.revision !== expected) {
+      this.#readSnapshot();
+      return;
+    }
+    this.#lastRevision = event.revision;
+    if (event.type === 'request-started') {
+      if (event.request.source !== 'desktop') return;
+      this.#heldSeed = null;
+      if (this.#pending === null) this.dismissProactivePrompt();
+      this.#adopt(event.request);
+      return;
+    }
+    if (!('requestId' in event) || event.requestId !== this.#requestId) return;
+    if (event.type === 'request-chunk') {
+      this.#think(null);
+      this.#show({ reply: this.state.reply + event.delta, status: 'streaming' });
+      return;
+    }
+    const { content: reply } = event;
+    this.#end();
+    if (event.type === 'request-failed') this.#show({ reply, error: event.error, status: 'error' });
+    else if (event.type === 'request-completed' || reply) this.#show({ reply, status: 'idle' });
+    else this.#show(quiet);
+  }
+
+  #takePrompt(prompt: ProactivePrompt | null): void {
+    this.#forgetExpiry();
+    const left = prompt ? Date.parse(prompt.expiresAt) - this.#around.clock.now() : 0;
+    if (prompt && left > 0) {
+      this.#forgetExpiry = this.#around.clock.after(left, this.dismissProactivePrompt);
+      this.#show({ proactivePrompt: prompt });
+    } else this.#show({ proactivePrompt: null });
+  }
+
+  #restoreSeed(): void {
+    const seed = this.#heldSeed;
+    this.#heldSeed = null;
+    if (seed && !this.state.proactivePrompt) this.#takePrompt(seed);
+  }
+}

@@ -1,0 +1,125 @@
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import type { AppErrorPayload } from '../../../../shared/errors.ts';
+import { type PetTexts, petTexts } from '../../../../shared/i18n/pet.ts';
+import type { DesktopArchiveResult } from '../../../../shared/petWindow.ts';
+import type { TapReply } from '../../../../shared/proactive.ts';
+import { type CharacterId, type Language, maxArchiveItems } from '../../../../shared/values.ts';
+import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import type { DockComposer } from '../composer/useDockComposer.ts';
+import type { DesktopConversation } from '../conversation/desktopConversation.ts';
+import { graphemesIn } from './graphemes.ts';
+
+export const archiveKeyStart = 'desktop-archive:';
+
+interface Surroundings {
+  api: Pick<PetApi, 'nextTapReply'>;
+  bubbles: BubbleLifecycle;
+  conversation: DesktopConversation;
+}
+
+/** What the pet says once, to something that has just happened. */
+export class PetReplies {
+  readonly #around: Surroundings;
+  #taps = 0;
+  #archived = 0;
+  #identities = 0;
+  #failures = 0;
+  #nextTapReply: Promise<TapReply | null> | null = null;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  greetAtStart(name: string): void {
+    this.#greet('startup:launch', name);
+  }
+
+  greetAs(characterId: CharacterId, name: string): void {
+    this.#identities += 1;
+    this.#greet(`identity:${characterId}:${this.#identities}`, name);
+  }
+
+  /** A tap puts away what is open first, and only then makes the pet talk. */
+  answerTap(composer: Pick<DockComposer, 'isOpened' | 'close'>): void {
+    const { bubbles, conversation } = this.#around;
+    const kind = bubbles.active?.descriptor.kind;
+    if (kind === 'personalReminder') return;
+    if (composer.isOpened) composer.close();
+    else if (conversation.state.status !== 'idle') return;
+    else if (kind === 'proactiveAmbient' || kind === 'proactiveSeed') bubbles.dismissActive();
+    else if (bubbles.compactProactive) bubbles.expandCompact();
+    else void this.#smallTalk();
+  }
+
+  /** Taps in quick succession share one reply. */
+  async #smallTalk(): Promise<void> {
+    const { api, bubbles, conversation } = this.#around;
+    bubbles.dismissActive();
+    conversation.reset();
+    this.#taps += 1;
+    const tap = this.#taps;
+    this.#nextTapReply ??= api
+      .nextTapReply()
+      .catch(() => null)
+      .finally(() => {
+        this.#nextTapReply = null;
+      });
+    const reply = await this.#nextTapReply;
+    if (tap !== this.#taps) return;
+    const text = reply?.text ?? ((language: Language) => petTexts[language].tapFallback);
+    bubbles.show({ sourceKey: `tap:${tap}`, kind: 'tap', text });
+  }
+
+  reportArchive(result: DesktopArchiveResult): void {
+    const isDone = result.movedCount > 0 && result.failedCount === 0;
+    this.#sayOfArchive(isDone ? 'result' : 'error', (texts) => archiveText(result, texts));
+  }
+
+  reportFailedArchive(): void {
+    this.#sayOfArchive('error', ({ desktopArchiveMoveFailed }) => desktopArchiveMoveFailed);
+  }
+
+  /** A text could neither be sent nor read as a reminder. */
+  reportFailure(error: AppErrorPayload): void {
+    this.#failures += 1;
+    this.#around.bubbles.show({
+      sourceKey: `composer-error:${this.#failures}`,
+      kind: 'error',
+      text: (language) => `😖 ${formatErrorMessage(error, language)}`,
+    });
+  }
+
+  #sayOfArchive(kind: 'result' | 'error', choose: (texts: PetTexts) => string): void {
+    this.#archived += 1;
+    this.#around.bubbles.show({
+      sourceKey: archiveKeyStart + this.#archived,
+      kind,
+      text: (language) => choose(petTexts[language]),
+      // Measured in the longer language.
+      textLength: graphemesIn(choose(petTexts.en)),
+    });
+  }
+
+  #greet(sourceKey: string, name: string): void {
+    this.#around.bubbles.show({ sourceKey, kind: 'startup', text: (language) => petTexts[language].greeting(name) });
+  }
+}
+
+function archiveText(
+  { folderName, movedCount, renamedCount, failedCount, errorCode }: DesktopArchiveResult,
+  texts: PetTexts,
+) {
+  if (movedCount > 0 && failedCount === 0) return texts.desktopArchiveSuccess(movedCount, folderName, renamedCount);
+  if (movedCount > 0) return texts.desktopArchivePartial(movedCount, failedCount, folderName);
+  switch (errorCode) {
+    case 'TOO_MANY_ITEMS':
+      return texts.desktopArchiveTooManyItems(maxArchiveItems);
+    case 'DESTINATION_UNAVAILABLE':
+      return texts.desktopArchiveDestinationUnavailable(folderName);
+    case 'MOVE_FAILED':
+      return texts.desktopArchiveMoveFailed;
+    default:
+      return texts.desktopArchiveInvalidSource;
+  }
+}

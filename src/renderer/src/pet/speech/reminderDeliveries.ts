@@ -1,0 +1,95 @@
+import type { PetApi } from '../../../../shared/channels/pages.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import type { ReminderDelivery } from '../../../../shared/reminders.ts';
+import { Live } from '../../kit/live.ts';
+
+export interface ReminderDeliveriesState {
+  /** Due reminders; the first is told. */
+  items: readonly ReminderDelivery[];
+  busy: boolean;
+  failed: boolean;
+}
+
+export type ReminderAnswer = 'complete' | 'snooze' | 'cancel';
+
+interface Surroundings {
+  api: Pick<
+    PetApi,
+    | 'listReminderDeliveries'
+    | 'completeReminderDelivery'
+    | 'snoozeReminderDelivery'
+    | 'cancelReminderDelivery'
+    | 'onReminderDeliveryEvent'
+    | 'onReminderEvent'
+  >;
+  onCreated(reminderId: string): void;
+  onCompleted(occurrenceId: string): void;
+}
+
+/** The reminders that wait for the user. */
+export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
+  readonly #around: Surroundings;
+  #reads = 0;
+  /** The user came for this one, from its notification. */
+  #wanted: string | undefined;
+
+  constructor(around: Surroundings) {
+    super({ items: [], busy: false, failed: false });
+    this.#around = around;
+  }
+
+  start(): Off {
+    const { api } = this.#around;
+    const ends = [
+      api.onReminderDeliveryEvent(({ type, occurrenceId }) => {
+        if (type === 'focus') this.#wanted = occurrenceId;
+        void this.#load();
+      }),
+      api.onReminderEvent(({ change, reminderId }) => {
+        if (change === 'created') this.#around.onCreated(reminderId);
+        void this.#load();
+      }),
+    ];
+    void this.#load();
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  get first(): ReminderDelivery | undefined {
+    return this.state.items[0];
+  }
+
+  readonly answer = async (occurrenceId: string, answer: ReminderAnswer): Promise<void> => {
+    if (this.state.busy) return;
+    this.#show({ busy: true, failed: false });
+    try {
+      const { ok } = await this.#around.api[`${answer}ReminderDelivery`]({ occurrenceId });
+      if (ok) {
+        if (answer === 'complete') this.#around.onCompleted(occurrenceId);
+        this.#show({ items: this.state.items.filter((item) => item.occurrenceId !== occurrenceId) });
+      } else this.#show({ failed: true });
+    } catch {
+      this.#show({ failed: true });
+    }
+    this.#show({ busy: false });
+    // It may have been answered elsewhere.
+    await this.#load();
+  };
+
+  #show(changes: Partial<ReminderDeliveriesState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+
+  async #load(): Promise<void> {
+    this.#reads += 1;
+    const read = this.#reads;
+    // Without reminders there is no answer, and nothing waits.
+    const answer = await this.#around.api.listReminderDeliveries().catch(() => null);
+    if (read !== this.#reads || !answer?.ok) return;
+    const isWanted = ({ occurrenceId }: ReminderDelivery) => occurrenceId === this.#wanted;
+    const items = [...answer.items.filter(isWanted), ...answer.items.filter((item) => !isWanted(item))];
+    const isSameFirst = items[0]?.occurrenceId === this.first?.occurrenceId;
+    this.#show({ items, failed: isSameFirst && this.state.failed });
+  }
+}

@@ -1,0 +1,107 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { systemClock } from '../../../../shared/clock.ts';
+import type { UpdateStatus } from '../../../../shared/config.ts';
+import { useLive } from '../../kit/live.ts';
+import { AgentNews } from '../agentNotices/agentNews.ts';
+import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
+import { PendingNotices } from '../agentNotices/pendingNotices.ts';
+import { useBubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import type { DesktopConversation } from '../conversation/desktopConversation.ts';
+import { useDesktopConversation } from '../conversation/useDesktopConversation.ts';
+import { petApi } from '../petApi.ts';
+import type { PetPlace } from '../petPlace.ts';
+import { PetProfile } from '../petProfile.ts';
+import { PetReplies } from './petReplies.ts';
+import { PetSpeech, promptKey, type SpeechCircumstances } from './petSpeech.ts';
+import { ProactiveFeedback } from './proactiveFeedback.ts';
+import { ReminderDeliveries } from './reminderDeliveries.ts';
+
+export type Voice = ReturnType<typeof useVoice>;
+
+/** Whatever the pet says, and whom it says it is. */
+export function useVoice(place: PetPlace) {
+  const bubbles = useBubbleLifecycle();
+  const conversation = useDesktopConversation();
+  const [replies] = useState(() => new PetReplies({ api: petApi, bubbles, conversation }));
+  const profile = useLive(
+    () =>
+      new PetProfile({
+        api: petApi,
+        onNewIdentity({ characterId, petName }) {
+          replies.greetAs(characterId, petName);
+          void introduceIfPossible(conversation);
+        },
+      }),
+  );
+  const reminders = useLive(() => new ReminderDeliveries({ api: petApi, onCreated() {}, onCompleted() {} }));
+  const feedback = useLive(
+    () =>
+      new ProactiveFeedback({
+        api: petApi,
+        clock: systemClock,
+        close: (promptId) => bubbles.dismissActiveIfSource(promptKey(promptId)),
+      }),
+  );
+  const notices = useLive(() => new PendingNotices(systemClock));
+  const [teller] = useState(() => new NoticeTeller(notices, bubbles));
+  const [speech] = useState(() => new PetSpeech({ bubbles, conversation, reminders, replies, profile }));
+  useEffect(() => {
+    const news = new AgentNews({
+      api: petApi,
+      isFree: () => place.isFree,
+      react() {},
+      show: bubbles.show,
+      note: (events) => notices.add(events),
+    });
+    return news.start();
+  }, [place, bubbles, notices]);
+  return {
+    bubbles,
+    conversation,
+    reminders,
+    feedback,
+    replies,
+    profile,
+    notices,
+    speech,
+    teller,
+    update: useUpdateStatus(),
+  };
+}
+
+/** In its own words, if there is a model to find them. */
+async function introduceIfPossible(conversation: DesktopConversation): Promise<void> {
+  const { providers, activeProviderId } = await petApi.getConfig();
+  if (conversation.state.status !== 'idle') return;
+  if (providers.some(({ id, hasKey }) => id === activeProviderId && hasKey)) conversation.introduce();
+  else conversation.reset();
+}
+
+function useUpdateStatus(): UpdateStatus | null {
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  useEffect(() => {
+    petApi.getUpdateStatus().then(
+      (known) => setStatus((newer) => newer ?? known),
+      () => {},
+    );
+    return petApi.onUpdateStatus(setStatus);
+  }, []);
+  return status;
+}
+
+interface Circumstances extends Omit<SpeechCircumstances, 'update'> {
+  /** Free, and not played with. */
+  isInteractive: boolean;
+}
+
+/** Has the pet say what there is to say, whenever anything has changed. */
+export function useSpeaking({ speech, teller, notices, update }: Voice, now: Circumstances): void {
+  const isDocked = now.edge !== null && now.edge !== 'free';
+  useEffect(() => {
+    if (isDocked) notices.clear();
+  }, [isDocked, notices]);
+  useLayoutEffect(() => {
+    speech.speak({ ...now, update });
+    teller.tellNext(now.isInteractive);
+  });
+}

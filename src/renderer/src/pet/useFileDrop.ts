@@ -1,0 +1,34 @@
+import { useCallback, useEffect, useState } from 'react';
+import { watchFileDrops } from '../kit/fileDrops.ts';
+import { petApi } from './petApi.ts';
+import type { PetReplies } from './speech/petReplies.ts';
+
+/** Files that are dropped on the character go into its folder. The reference belongs to the character. */
+export function useFileDrop(replies: PetReplies) {
+  const [isActive, setActive] = useState(false);
+  useEffect(() => {
+    // The window behind the pet takes drags too, where the system lets only that one have them.
+    const ends = [
+      petApi.onDesktopArchiveDragActive(setActive),
+      petApi.onDesktopArchiveResult((result) => replies.reportArchive(result)),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [replies]);
+  const ref = useCallback(
+    (character: HTMLElement | null) =>
+      character
+        ? watchFileDrops(character, {
+            onHover: setActive,
+            onDrop: (files) =>
+              void petApi.archiveDroppedItems(files).then(
+                (result) => replies.reportArchive(result),
+                () => replies.reportFailedArchive(),
+              ),
+          })
+        : undefined,
+    [replies],
+  );
+  return { isActive, ref };
+}

@@ -1,0 +1,31 @@
+import { useEffect } from 'react';
+import type { ProactiveUiBusy } from '../../../shared/proactive.ts';
+import type { DockMode } from '../../../shared/values.ts';
+import type { DockComposer } from './composer/useDockComposer.ts';
+import { petApi } from './petApi.ts';
+
+/** The composer follows the user's choice and steps aside for everything that moves the pet. */
+export function useComposerManners(
+  composer: DockComposer,
+  { dockMode, hasMoved, isDocked }: { dockMode: DockMode; hasMoved: boolean; isDocked: boolean },
+): void {
+  useEffect(() => composer.setMode(dockMode), [composer, dockMode]);
+  useEffect(() => composer.setDragging(hasMoved), [composer, hasMoved]);
+  useEffect(() => {
+    if (isDocked) composer.close();
+  }, [composer, isDocked]);
+}
+
+/** The window grows for words, but never under the hand that holds the pet. */
+export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; isFixed: boolean }): void {
+  useEffect(() => {
+    if (!isFixed) petApi.setPetWindowExpanded(isTalking).catch(() => {});
+  }, [isTalking, isFixed]);
+}
+
+/** Tells main when the pet must not speak first. */
+export function useProactiveManners({ dragging, composing, modal, docked }: ProactiveUiBusy): void {
+  useEffect(() => {
+    petApi.setProactiveUiBusy({ dragging, composing, modal, docked }).catch(() => {});
+  }, [dragging, composing, modal, docked]);
+}
