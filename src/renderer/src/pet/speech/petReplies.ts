@@ -12,7 +12,7 @@ import { graphemesIn } from './graphemes.ts';
 
 export const archiveKeyStart = 'desktop-archive:';
 
-interface Surroundings {
+export interface PetRepliesSurroundings {
   api: Pick<PetApi, 'nextTapReply'>;
   bubbles: BubbleLifecycle;
   conversation: DesktopConversation;
@@ -20,14 +20,14 @@ interface Surroundings {
 
 /** What the pet says once, to something that has just happened. */
 export class PetReplies {
-  readonly #around: Surroundings;
+  readonly #around: PetRepliesSurroundings;
   #taps = 0;
   #archived = 0;
   #identities = 0;
   #failures = 0;
   #nextTapReply: Promise<TapReply | null> | null = null;
 
-  constructor(around: Surroundings) {
+  constructor(around: PetRepliesSurroundings) {
     this.#around = around;
   }
 

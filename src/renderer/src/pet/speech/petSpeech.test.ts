@@ -1,122 +1,15 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
-import type {
-  ActiveRequestSummary,
-  ChatSendResult,
-  ConversationChange,
-  ConversationEvent,
-} from '../../../../shared/conversation.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
+import type { GuideId } from '../../../../shared/values.ts';
 import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
-import { DesktopConversation, type DesktopConversationSurroundings } from '../conversation/desktopConversation.ts';
+import { DesktopConversation } from '../conversation/desktopConversation.ts';
 import { PetReplies } from './petReplies.ts';
 import { PetSpeech, type SpeechCircumstances } from './petSpeech.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';
-
-type Surroundings<Machine extends abstract new (around: never) => unknown> = ConstructorParameters<Machine>[0];
-type Api = DesktopConversationSurroundings['api'] &
-  Surroundings<typeof PetReplies>['api'] &
-  Surroundings<typeof ReminderDeliveries>['api'];
-
-/** Main as the page knows it. Its answers wait until the test lets them arrive; its events may get lost. */
-class Main {
-  available = true;
-  request: ActiveRequestSummary | null = null;
-  reminders: ReminderDelivery[] = [];
-  loses = false;
-  #revision = 0;
-  #requests = 0;
-  readonly waiting: (() => void)[] = [];
-  readonly listeners: Record<string, (payload: never) => void> = {};
-
-  readonly api: Api = {
-    isConversationAvailable: () => this.#answer(() => this.available),
-    getConversationSnapshot: () =>
-      this.#answer(() => ({
-        revision: this.#revision,
-        mode: 'session',
-        activeConversationId: null,
-        draftConversationId: null,
-        activeRequest: this.request && { ...this.request },
-      })),
-    sendConversation: () => this.#answer((): ChatSendResult => this.begin('desktop')),
-    introduceConversation: () => this.#answer((): ChatSendResult => this.begin('desktop')),
-    cancelConversation: () => this.#answer(() => this.end('request-cancelled')),
-    dismissProactivePrompt: async () => true,
-    nextTapReply: () => this.#answer(() => null),
-    listReminderDeliveries: () => this.#answer(() => ({ ok: true, items: [...this.reminders] })),
-    completeReminderDelivery: ({ occurrenceId }) =>
-      this.#answer(() => {
-        this.reminders = this.reminders.filter((reminder) => reminder.occurrenceId !== occurrenceId);
-        return { ok: true, status: 'completed' };
-      }),
-    snoozeReminderDelivery: () => Promise.reject(new Error()),
-    cancelReminderDelivery: () => Promise.reject(new Error()),
-    onConversationEvent: (listener) => this.#listen('event', listener),
-    onConversationAvailabilityChanged: (listener) => this.#listen('availability', listener),
-    onProactivePrompt: (listener) => this.#listen('prompt', listener),
-    onReminderDeliveryEvent: (listener) => this.#listen('delivery', listener),
-    onReminderEvent: (listener) => this.#listen('reminder', listener),
-  };
-
-  tell(name: string, payload: unknown): void {
-    this.listeners[name]?.(payload as never);
-  }
-
-  begin(source: 'desktop' | 'wechat'): ChatSendResult {
-    if (this.request || !this.available) return { ok: false, error: { code: 'CHAT_BUSY' } };
-    this.#requests += 1;
-    const id = `r${this.#requests}`;
-    this.request = { id, conversationId: 'c', kind: 'chat', source, phase: 'thinking', content: '' };
-    this.#emit({ type: 'request-started', request: { ...this.request } });
-    return { ok: true, requestId: id, conversationId: 'c' };
-  }
-
-  grow(delta: string): void {
-    if (!this.request) return;
-    this.request = { ...this.request, phase: 'streaming', content: this.request.content + delta };
-    this.#emit({ type: 'request-chunk', requestId: this.request.id, delta });
-  }
-
-  end(type: 'request-completed' | 'request-cancelled' | 'request-failed'): boolean {
-    if (!this.request) return false;
-    const { id: requestId, content, kind } = this.request;
-    this.request = null;
-    this.#emit({ type, requestId, conversationId: 'c', kind, content, error: { code: 'CHAT_FAILED' } });
-    return true;
-  }
-
-  noteSomething(): void {
-    this.#emit({ type: 'history-changed' });
-  }
-
-  switch(available: boolean): void {
-    if (available === this.available) return;
-    this.available = available;
-    this.request = null;
-    this.#revision = 0;
-    this.tell('availability', available);
-  }
-
-  #emit(change: ConversationChange): void {
-    if (!this.available) return;
-    this.#revision += 1;
-    const event: ConversationEvent = { ...change, revision: this.#revision };
-    if (!this.loses) this.tell('event', event);
-  }
-
-  #listen(name: string, listener: (payload: never) => void) {
-    this.listeners[name] = listener;
-    return () => {};
-  }
-
-  #answer<Answer>(ask: () => Answer): Promise<Answer> {
-    const answer = ask();
-    return new Promise((resolve) => this.waiting.push(() => resolve(answer)));
-  }
-}
+import { StandInMain } from './standInMain.ts';
 
 const delivery = (occurrenceId: string) => ({ occurrenceId, text: occurrenceId }) as ReminderDelivery;
 
@@ -125,19 +18,22 @@ const prompt = (id: string, kind: ProactivePrompt['kind'], expires: number) =>
 
 /** The page without its drawing. */
 class Page {
-  readonly main = new Main();
+  readonly main = new StandInMain();
   readonly clock = new ManualClock(1_000_000);
   readonly bubbles = new BubbleLifecycle(this.clock);
   readonly conversation = new DesktopConversation({ api: this.main.api, clock: this.clock });
   readonly reminders = new ReminderDeliveries({ api: this.main.api, onCreated() {}, onCompleted() {} });
   readonly replies = new PetReplies({ api: this.main.api, bubbles: this.bubbles, conversation: this.conversation });
   readonly now: SpeechCircumstances = { language: 'en', edge: 'free', update: { state: 'idle' }, isDistracted: false };
-  readonly #speech = new PetSpeech({
-    ...this,
-    profile: { state: { isLoaded: true, petName: 'Moss' }, dueGuide: null } as Surroundings<
-      typeof PetSpeech
-    >['profile'],
-  });
+  readonly profile = {
+    state: { isLoaded: true, petName: 'Moss' },
+    guides: [] as GuideId[],
+    get dueGuide() {
+      return this.guides[0] ?? null;
+    },
+    acknowledgeGuide: (guide: GuideId) => void this.profile.guides.splice(this.profile.guides.indexOf(guide), 1),
+  };
+  readonly #speech = new PetSpeech(this);
   /** What was closed or has run out. */
   readonly over = new Set<string>();
 
@@ -222,6 +118,33 @@ const step = fc.oneof(
   { weight: 3, arbitrary: fc.constantFrom(...Object.keys(steps)) },
   { weight: 2, arbitrary: fc.nat({ max: 5 }) },
 );
+
+test('a newcomer is greeted and shown around, one thing after the other, unless there is something else', async () => {
+  const page = new Page();
+  const { bubbles, now, profile } = page;
+  const shown: unknown[] = [];
+  const note = async () => {
+    await page.settle();
+    shown.push(page.shown ?? null);
+  };
+  Object.assign(now, { update: null });
+  profile.guides.push('first-run', 'brindel-announcement');
+  await note();
+  Object.assign(now, { update: { state: 'downloaded', version: '2.0' } });
+  await note();
+  for (const _ of ['later', 'close', 'close']) {
+    bubbles.dismissActive();
+    await note();
+  }
+  expect(shown).toEqual(['startup:launch', 'update:2.0', 'guide:first-run:1', 'guide:brindel-announcement:1', null]);
+
+  const docked = new Page();
+  Object.assign(docked.now, { edge: 'top', update: { state: 'downloaded', version: '2.0' } });
+  await docked.settle();
+  docked.now.edge = 'free';
+  await docked.settle();
+  expect(docked.shown).toBe(undefined);
+});
 
 test('whatever happens in whatever order, nothing closed comes back and the chat goes on', async () => {
   await fc.assert(

@@ -5,7 +5,7 @@ import { formatErrorMessage } from '../../kit/errorMessages.ts';
 import type { BubbleEntry, BubbleKind } from '../bubbles/bubbleLifecycle.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
-import type { PetProfile } from '../petProfile.ts';
+import type { PetProfileState } from '../petProfile.ts';
 import { graphemesIn } from './graphemes.ts';
 import { archiveKeyStart, type PetReplies } from './petReplies.ts';
 import type { ReminderDeliveries } from './reminderDeliveries.ts';
@@ -26,7 +26,11 @@ interface Voices {
   conversation: DesktopConversation;
   reminders: ReminderDeliveries;
   replies: PetReplies;
-  profile: PetProfile;
+  profile: {
+    readonly state: Pick<PetProfileState, 'isLoaded' | 'petName'>;
+    readonly dueGuide: GuideId | null;
+    acknowledgeGuide(guide: GuideId): void;
+  };
 }
 
 const guideBubbles = {

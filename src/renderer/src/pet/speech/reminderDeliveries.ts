@@ -12,7 +12,7 @@ export interface ReminderDeliveriesState {
 
 export type ReminderAnswer = 'complete' | 'snooze' | 'cancel';
 
-interface Surroundings {
+export interface ReminderDeliveriesSurroundings {
   api: Pick<
     PetApi,
     | 'listReminderDeliveries'
@@ -28,12 +28,12 @@ interface Surroundings {
 
 /** The reminders that wait for the user. */
 export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
-  readonly #around: Surroundings;
+  readonly #around: ReminderDeliveriesSurroundings;
   #reads = 0;
   /** The user came for this one, from its notification. */
   #wanted: string | undefined;
 
-  constructor(around: Surroundings) {
+  constructor(around: ReminderDeliveriesSurroundings) {
     super({ items: [], busy: false, failed: false });
     this.#around = around;
   }

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import type { ReminderInterpretation, ReminderProposal } from '../../../../shared/reminders.ts';
+import { reminderDraftFromInterpretation } from './reminderDraft.ts';
+import { ReminderProposalFlow } from './useReminderProposalFlow.ts';
+
+const due = new Date(2030, 4, 6, 7, 8);
+const proposal = {
+  proposalId: 'p',
+  revision: 1,
+  text: 'tea',
+  schedule: { kind: 'one_time' },
+  nextFireAtUtc: due.toISOString(),
+} as ReminderProposal;
+
+/** A composer, and reminders that answer whatever the test says. */
+function composer() {
+  const sent: unknown[][] = [];
+  const says = {
+    interpretation: { kind: 'proposal', proposal } as ReminderInterpretation,
+    fails: false,
+    takesChat: true,
+  };
+  const answer = <Success extends object>(success: Success) => {
+    if (says.fails) return Promise.reject(new Error('gone'));
+    return Promise.resolve({ ok: true as const, ...success });
+  };
+  const flow = new ReminderProposalFlow(
+    {
+      interpretReminder: () => answer({ interpretation: says.interpretation }),
+      updateReminderProposal: () => answer({ interpretation: says.interpretation }),
+      confirmReminder: () => answer({ reminder: { id: 'r' } as never }),
+      discardReminderProposal: () => (says.fails ? Promise.reject(new Error('gone')) : Promise.resolve(false)),
+      bypassReminderProposal: () => answer({ grant: { token: 't', text: 'tea at 7', expiresAt: '' } }),
+    },
+    (...text) => {
+      sent.push(text);
+      return says.takesChat;
+    },
+  );
+  return { flow, says, sent };
+}
+
+test('ordinary words go out as chat; a wish to be reminded waits for a yes', async () => {
+  const { flow, says, sent } = composer();
+  says.interpretation = { kind: 'no_match' };
+  expect(await flow.route('hi')).toBe(true);
+  says.takesChat = false;
+  expect(await flow.route('hi again')).toBe(false);
+  says.interpretation = { kind: 'proposal', proposal };
+  expect(await flow.route('tea at 7')).toBe(true);
+  expect([flow.isOpen, await flow.route('hi'), sent.length]).toEqual([true, false, 2]);
+  await flow.confirm();
+  expect(flow.state).toMatchObject({ interpretation: null, created: { id: 'r' }, busy: false });
+  expect(await flow.route('hi')).toBe(false);
+  flow.closeCreated();
+  expect(flow.isOpen).toBe(false);
+});
+
+test('whatever fails, the card stays and can be left', async () => {
+  const { flow, says, sent } = composer();
+  const failed = { busy: false, error: { code: 'REMINDER_INVALID_REQUEST' } };
+  says.fails = true;
+  expect(await flow.route('tea at 7')).toBe(false);
+  expect(flow.state).toMatchObject({ ...failed, interpretation: null });
+  says.fails = false;
+  await flow.route('tea at 7');
+  expect(flow.state.error).toBe(null);
+  says.fails = true;
+  for (const action of [flow.confirm, flow.discard, flow.sendAsChat]) {
+    await action();
+    expect(flow.state).toMatchObject({ ...failed, interpretation: { kind: 'proposal' } });
+  }
+  says.fails = false;
+  says.takesChat = false;
+  expect([await flow.sendAsChat(), flow.isOpen]).toEqual([false, true]);
+  says.takesChat = true;
+  expect([await flow.sendAsChat(), flow.isOpen, sent.at(-1)]).toEqual([true, false, ['tea at 7', 't']]);
+});
+
+test('the card starts from what was understood, in the time of the user', () => {
+  const today = '2030-01-02';
+  const needsInput = (recurrence: 'once' | 'daily', date: string | null) => ({
+    kind: 'needs_input' as const,
+    proposalId: 'p',
+    revision: 1,
+    expiresAt: '',
+    fields: {
+      text: 'tea',
+      recurrence,
+      date,
+      time: null,
+      locale: 'en' as const,
+      issue: 'invalid_date' as const,
+      missingFields: [],
+    },
+  });
+  const drafts = [
+    { kind: 'proposal' as const, proposal },
+    { kind: 'proposal' as const, proposal: { ...proposal, schedule: { kind: 'daily', localTime: '09:30' } as never } },
+    needsInput('once', '2030-02-30'),
+    needsInput('once', '2030-02-28'),
+    needsInput('daily', '2030-02-28'),
+  ].map((interpretation) => {
+    const { recurrence, date, time } = reminderDraftFromInterpretation(interpretation, today);
+    return [recurrence, date, time];
+  });
+  expect(drafts).toEqual([
+    ['once', '2030-05-06', '07:08'],
+    ['daily', null, '09:30'],
+    ['once', today, null],
+    ['once', '2030-02-28', null],
+    ['daily', null, null],
+  ]);
+});

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import type { AgentActivity, AgentRuntimeOverview, AgentSurface } from '../../../../shared/agentRuntime.ts';
+import { ManualClock } from '../../../../shared/clock.ts';
+import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.ts';
+import type { BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
+import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import { AgentNews } from './agentNews.ts';
+import { ordinalLabel } from './agentSessionAliases.ts';
+import { NoticeTeller } from './noticeTeller.ts';
+import { PendingNotices } from './pendingNotices.ts';
+
+const runtimes = (busy: Partial<Record<AgentRuntimeId, AgentActivity>>) =>
+  Object.fromEntries(
+    agentRuntimeIds.map((runtime) => [
+      runtime,
+      { enabled: true, connection: 'connected', activity: busy[runtime] ?? 'idle', lastEventAt: null },
+    ]),
+  );
+
+const overview = (changes: object = {}) =>
+  ({
+    globalActivity: 'idle',
+    runtimes: runtimes({}),
+    activitySignal: null,
+    previewSignal: null,
+    petActionSignal: null,
+    ...changes,
+  }) as AgentRuntimeOverview;
+
+let events = 0;
+const signal = (activity: AgentActivity, sessionId: string, surface: AgentSurface = 'codex_app') => ({
+  activitySignal: {
+    eventId: `e${++events}`,
+    source: { runtime: 'codex', instanceId: 'i', surface, surfaceConfidence: 'verified' },
+    session: { sessionId },
+    activity,
+  },
+});
+
+/** A pet whose user works with agents. */
+function workingPet() {
+  const clock = new ManualClock(0);
+  const bubbles = new BubbleLifecycle(clock);
+  const notices = new PendingNotices(clock);
+  const teller = new NoticeTeller(notices, bubbles);
+  const reactions: string[] = [];
+  const pet = { isFree: true };
+  const news = new AgentNews({
+    api: {} as ConstructorParameters<typeof AgentNews>[0]['api'],
+    isFree: () => pet.isFree,
+    react: ({ kind }) => reactions.push(kind),
+    show: bubbles.show,
+    note: (noted) => notices.add(noted),
+  });
+  news.hearAgents(overview(signal('blocked', 'old')));
+  reactions.length = 0;
+  /** What the pet says next, and of whom. */
+  const next = () => {
+    clock.advance(400);
+    if (bubbles.active) bubbles.dismissActive();
+    teller.tellNext(true);
+    const { text, agentStatus } = (bubbles.active?.descriptor ?? {}) as Partial<BubblePresentation>;
+    const { statusLabel, groupLabel, sources = [] } = agentStatus?.('en') ?? {};
+    const from = sources.map(({ label, sessionLabel }) => [label, sessionLabel].filter(Boolean).join(' '));
+    return typeof text === 'function' ? [statusLabel, groupLabel, ...from] : null;
+  };
+  return { clock, bubbles, notices, news, reactions, next, pet };
+}
+
+test('what agents report in a row is told together, the most urgent first', () => {
+  const { news, next, pet, clock } = workingPet();
+  news.hearAgents(overview(signal('running', 'one')));
+  news.hearAgents(overview(signal('ready', 'one')));
+  news.hearAgents(overview(signal('ready', 'two', 'codex_cli')));
+  news.hearAgents(overview({ ...signal('blocked', 'three'), runtimes: runtimes({ dsh: 'ready' }) }));
+  news.hearAgents(overview({ ...signal('needs_input', 'three'), runtimes: runtimes({ dsh: 'ready' }) }));
+  expect([next(), next(), next()]).toEqual([
+    ['Needs you', null, 'ChatGPT App Session A'],
+    ['Done', '3 sources', 'ChatGPT App Session B', 'Codex CLI Session C', 'DeepSeek Harness (source unverified)'],
+    null,
+  ]);
+  pet.isFree = false;
+  news.hearAgents(overview(signal('ready', 'four')));
+  pet.isFree = true;
+  expect(next()).toBe(null);
+  news.hearAgents(overview(signal('ready', 'five')));
+  clock.advance(60_400);
+  expect(next()).toBe(null);
+  expect([1, 26, 27, 52, 53, 702, 703].map(ordinalLabel)).toEqual(['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA']);
+});
+
+test('the pet takes part once in whatever happens, also around a preview', () => {
+  const { news, reactions, bubbles } = workingPet();
+  const working = signal('running', 'one');
+  news.hearAgents(overview(working));
+  news.hearAgents(overview(working));
+  news.hearAgents(overview({ ...working, previewSignal: { eventId: 'p', runtime: 'codex', activity: 'ready' } }));
+  news.hearAgents(overview(working));
+  expect(reactions).toEqual(['agent-running', 'agent-ready']);
+  const asking = { ...working, petActionSignal: { eventId: 'a', action: 'celebrate' } };
+  news.hearAgents(overview(asking));
+  news.hearAgents(overview(asking));
+  expect(reactions.slice(2)).toEqual(['agent-action-celebrate']);
+  expect(bubbles.active?.descriptor.sourceKey).toBe('agent-pet-action:a');
+});
