@@ -14,14 +14,14 @@ test('the pet leans out of its edge, further for a pointer and furthest for word
     [{ edge: 'top', isHeld: true }, { transform: 'none' }],
     [
       { edge: 'right', characterId: 'brindel' },
-      { left: 253, top: 10, transform: 'scaleX(-1)' },
+      { right: -88, top: 10, transform: 'scaleX(-1)' },
     ],
-    [{ edge: 'right', reveal: 'noticing' }, { left: 230 }],
+    [{ edge: 'right', reveal: 'noticing' }, { right: -65 }],
     [
       { edge: 'bottom', reveal: 'revealed' },
-      { left: 82.5, top: 91 },
+      { left: 82.5, bottom: -26 },
     ],
-    [{ edge: 'bottom', layout: 'expanded-above', reveal: 'revealed' }, { top: 311 }],
+    [{ edge: 'bottom', layout: 'expanded-above', reveal: 'peeking' }, { bottom: -26 }],
   ];
   for (const [input, place] of places) {
     expect(characterPlace({ ...base, ...input } as never), JSON.stringify(input)).toMatchObject(place);

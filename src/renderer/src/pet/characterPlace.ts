@@ -5,20 +5,18 @@ import type { CharacterId, DockEdge } from '../../../shared/values.ts';
 export type Reveal = 'peeking' | 'noticing' | 'revealed';
 
 interface EdgePlace {
-  axis: 'left' | 'top';
   /** At rest only a part of the character shows; their shapes differ. */
   peeking: Record<CharacterId, number>;
   noticing: number;
   revealed: number;
-  /** In the larger window, which has room for words. */
-  expanded: number;
 }
 
+/** Counted from the edge at which the pet sits: so it stays where it is when its window makes room for words. */
 const docked: Readonly<Record<Exclude<DockEdge, 'free'>, EdgePlace>> = {
-  left: { axis: 'left', peeking: { mossbell: -95, brindel: -88 }, noticing: -65, revealed: -10, expanded: -10 },
-  right: { axis: 'left', peeking: { mossbell: 264, brindel: 253 }, noticing: 230, revealed: 175, expanded: 295 },
-  top: { axis: 'top', peeking: { mossbell: -82, brindel: -74 }, noticing: -55, revealed: -26, expanded: -26 },
-  bottom: { axis: 'top', peeking: { mossbell: 145, brindel: 139 }, noticing: 120, revealed: 91, expanded: 311 },
+  left: { peeking: { mossbell: -95, brindel: -88 }, noticing: -65, revealed: -10 },
+  right: { peeking: { mossbell: -99, brindel: -88 }, noticing: -65, revealed: -10 },
+  top: { peeking: { mossbell: -82, brindel: -74 }, noticing: -55, revealed: -26 },
+  bottom: { peeking: { mossbell: -80, brindel: -74 }, noticing: -55, revealed: -26 },
 };
 
 export interface CharacterPlaceInput {
@@ -31,10 +29,10 @@ export interface CharacterPlaceInput {
 
 /** Where the character stands in its window, in pixels, and how it is turned to look into the screen. */
 export function characterPlace({ edge, layout, characterId, reveal, isHeld }: CharacterPlaceInput) {
-  const place = { left: 82.5, top: 10, transform: 'none' };
-  if (edge === 'free') return layout === 'expanded-above' ? { ...place, top: 229 } : place;
-  const { axis, peeking, expanded, ...shown } = docked[edge];
-  const offset = layout !== 'compact' ? expanded : reveal === 'peeking' ? peeking[characterId] : shown[reveal];
-  const turns = { top: 'rotate(180deg)', right: 'scaleX(-1)', bottom: 'none', left: 'none' };
-  return { ...place, [axis]: offset, transform: isHeld ? 'none' : turns[edge] };
+  const transform = { free: 'none', top: 'rotate(180deg)', right: 'scaleX(-1)', bottom: 'none', left: 'none' }[edge];
+  if (edge === 'free') return { left: 82.5, top: layout === 'expanded-above' ? 229 : 10, transform };
+  const { peeking, ...shown } = docked[edge];
+  const offset = layout !== 'compact' ? shown.revealed : reveal === 'peeking' ? peeking[characterId] : shown[reveal];
+  const along = edge === 'left' || edge === 'right' ? { top: 10 } : { left: 82.5 };
+  return { ...along, [edge]: offset, transform: isHeld ? 'none' : transform };
 }
