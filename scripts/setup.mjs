@@ -20,6 +20,7 @@ const packages = {
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
   tests: ['xdotool', 'git'],
+  bench: ['x11-utils'],
 };
 
 /** Something that only the user can mend. */

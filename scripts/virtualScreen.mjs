@@ -108,9 +108,14 @@ export class VirtualScreen {
     if (!this.#options.folder) await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
+  /** The picture as the server keeps it: for who only wants to know whether something has changed. */
+  frame() {
+    return readFile(join(this.runtime, 'Xvfb_screen0'));
+  }
+
   /** What the screen shows now. */
   async look() {
-    const file = await readFile(this.#frame);
+    const file = await this.frame();
     // A header, whose first number is its length, a colour table, then rows.
     const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
     const pixels = new Uint8Array(this.width * this.height * 3);
@@ -134,16 +139,11 @@ export class VirtualScreen {
   keepPicture(path) {
     let before = Buffer.alloc(0);
     const keep = async () => {
-      const now = await readFile(this.#frame);
+      const now = await this.frame();
       if (!now.equals(before)) await this.savePicture(path);
       before = now;
     };
     this.#painter = setInterval(() => keep().catch(() => {}), 1000);
-  }
-
-  /** Where the server keeps its picture. */
-  get #frame() {
-    return join(this.runtime, 'Xvfb_screen0');
   }
 
   async #startDesktop() {

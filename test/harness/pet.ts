@@ -1,16 +1,10 @@
-import { spawn } from 'node:child_process';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { type ScreenOptions, startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScreen.mjs';
-import type { DriverEvent } from '../../src/shell/driver.ts';
-import type { DialogAnswer, Shown } from '../../src/shell/witness.ts';
-import { Driver } from './driver.ts';
-import { Hand } from './hand.ts';
-import { until } from './until.ts';
-import { AppWindow } from './window.ts';
+import { type ScreenOptions, startVirtualScreen } from '../../scripts/virtualScreen.mjs';
+import { Pet } from './application.ts';
 
-const root = join(import.meta.dirname, '../..');
+export type { Pet };
 
 export interface PetOptions {
   screen?: ScreenOptions;
@@ -43,129 +37,5 @@ async function lay(folder: string, files: Record<string, string | object> = {}):
   for (const [name, content] of Object.entries(files)) {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content));
-  }
-}
-
-/** The application as a user has it before them. */
-export class Pet {
-  readonly screen: VirtualScreen;
-  readonly hand: Hand;
-  readonly #environment: Record<string, string>;
-  #driver: Driver | undefined;
-  #process: { ended: Promise<number | null>; kill(): void } | undefined;
-  #said = '';
-
-  constructor(screen: VirtualScreen, environment: Record<string, string>) {
-    this.screen = screen;
-    this.hand = new Hand(screen.environment);
-    this.#environment = environment;
-  }
-
-  /** What the application wrote on its terminal. */
-  get said(): string {
-    return this.#said;
-  }
-
-  /** Starts the application, or starts it again with the data that it left. Waits for the pet's window. */
-  async start(): Promise<void> {
-    const socket = join(this.screen.runtime, 'driver');
-    await rm(socket, { force: true });
-    // Should the test be killed, the system ends the application too.
-    const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'node', join(root, 'out/main/index.js')], {
-      env: { ...this.screen.environment, ...this.#environment, VANTREL_E2E_DRIVER: socket },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
-    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (this.#said += text));
-    const ended = new Promise<number | null>((resolve) => child.once('close', resolve));
-    this.#process = { ended, kill: () => void child.kill('SIGKILL') };
-    this.#driver = await until('the application to answer', async () => {
-      if (child.exitCode !== null) throw new Error(`The application ended at once:\n${this.#said}`);
-      return Driver.connect(socket).catch(() => null);
-    });
-    await this.window('pet');
-  }
-
-  /** Quits as a user does, and answers the exit code. */
-  async quit(): Promise<number | null> {
-    await this.#call.call('quit', {});
-    return this.ended();
-  }
-
-  /** Waits until the application has ended by itself. */
-  async ended(): Promise<number | null> {
-    const code = await this.#process?.ended;
-    this.#process = undefined;
-    this.#driver?.close();
-    return code ?? null;
-  }
-
-  /** Ends it, whatever state it is in. */
-  async end(): Promise<void> {
-    this.#process?.kill();
-    await this.ended();
-  }
-
-  /** Waits until a window of this kind is on the screen. */
-  async window(role: string): Promise<AppWindow> {
-    await until(`a ${role} window`, async () => {
-      const windows = await this.#call.call('windows', {});
-      return windows.some((window) => window.role === role && window.visible);
-    });
-    return new AppWindow(role, this.#call, this.hand);
-  }
-
-  /** Waits for what the pet says at its start and closes that, so that its window is small. */
-  async hush(): Promise<void> {
-    const window = await this.window('pet');
-    let hasSpoken = false;
-    await until('the pet to be quiet', async () => {
-      const { speaks, dockEdge, windowLayout } = await window.evaluate<Record<string, string | boolean>>(`(() => {
-        const close = document.querySelector('.bubble-close');
-        close?.click();
-        return { speaks: close !== null, ...document.querySelector('.pet-root')?.dataset };
-      })()`);
-      hasSpoken ||= speaks === true || (dockEdge !== undefined && dockEdge !== 'free');
-      return hasSpoken && !speaks && windowLayout === 'compact';
-    });
-  }
-
-  /** Presses an item of the tray's menu. */
-  async chooseInTray(label: string): Promise<void> {
-    await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
-  }
-
-  /** Presses an item of the menu that a right click has opened. */
-  async chooseInMenu(label: string): Promise<void> {
-    await until(`"${label}" in the menu`, () => this.#call.call('chooseMenu', { menu: 'context', label }));
-    // The choice was made behind the menu's back, and it still holds mouse and keyboard.
-    await this.hand.key('Escape');
-  }
-
-  /** The next dialog gets this answer: the index of a button, a path, or null for cancel. */
-  async answerDialog(answer: DialogAnswer): Promise<void> {
-    await this.#call.call('answerDialog', { answer });
-  }
-
-  /** Dialogs, notifications, links and the like since the last look. */
-  shown(): Promise<Shown> {
-    return this.#call.call('shown', {});
-  }
-
-  async emit(event: DriverEvent): Promise<void> {
-    await this.#call.call('emit', { event });
-  }
-
-  /** A picture of the screen and all that was said, for whoever looks into a failure. */
-  async leaveTraces(name: string): Promise<void> {
-    const folder = join(root, 'out/failed', name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60));
-    await mkdir(folder, { recursive: true });
-    await this.screen.savePicture(join(folder, 'screen.png'));
-    await writeFile(join(folder, 'application.log'), this.#said);
-    console.error(`See ${folder}\n${this.#said.slice(-2000)}`);
-  }
-
-  get #call(): Driver {
-    if (!this.#driver) throw new Error('The application is not running');
-    return this.#driver;
   }
 }

@@ -4,9 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 export async function until<Answer>(
   what: string,
   ask: () => Promise<Answer | null | undefined | false> | Answer | null | undefined | false,
-  patience = 15_000,
+  { patience = 15_000, pause = 30 } = {},
 ): Promise<Answer> {
-  for (const end = Date.now() + patience; ; await sleep(30)) {
+  for (const end = Date.now() + patience; ; await sleep(pause)) {
     const answer = await ask();
     if (answer !== null && answer !== undefined && answer !== false) return answer;
     if (Date.now() > end) throw new Error(`Waited ${patience / 1000} s in vain for ${what}`);

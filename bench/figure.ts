@@ -1,0 +1,10 @@
+import type { Subject } from './subject.ts';
+
+/** One line of the table. Each has a small file of its own in `figures`. */
+export interface Figure {
+  name: string;
+  unit: string;
+  /** At most so much, or so many times what the bare page takes. */
+  goal: { value: number } | { ratio: number };
+  measure(subject: Subject): Promise<number>;
+}

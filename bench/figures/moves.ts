@@ -1,0 +1,69 @@
+import { execFile, spawn } from 'node:child_process';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { promisify } from 'node:util';
+import { until } from '../../test/harness/until.ts';
+import type { Figure } from '../figure.ts';
+import type { Subject } from '../subject.ts';
+
+const run = promisify(execFile);
+const moves = 600;
+
+const percentile = (values: number[], part: number): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length * part)] ?? Number.NaN;
+
+/** The page moves its window with every frame. Answers when the window was seen to move. */
+async function wander({ pet, screen }: Subject): Promise<number[]> {
+  const search = ['search', '--onlyvisible', '--name', '^Vantrel Pal$'];
+  const { stdout } = await run('xdotool', search, { env: screen.environment });
+  const watcher = spawn('stdbuf', ['-oL', 'xev', '-id', stdout.trim(), '-event', 'structure'], {
+    env: screen.environment,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const seen: number[] = [];
+  createInterface(watcher.stdout).on('line', (line) => {
+    if (line.startsWith('ConfigureNotify')) seen.push(performance.now());
+  });
+  const page = await pet.window('pet');
+  await page.evaluate(`new Promise((done) => {
+    let move = 0;
+    const step = () => {
+      if (move++ === ${moves}) return done();
+      api.moveWindow(300 + (move % 200), 200 + (move % 150));
+      requestAnimationFrame(step);
+    };
+    step();
+  })`);
+  watcher.kill();
+  return seen;
+}
+
+export const windowMoves: Figure = {
+  name: 'Moving, 95th interval',
+  unit: 'ms',
+  goal: { value: 18 },
+  async measure(subject) {
+    const seen = await wander(subject);
+    return percentile(
+      seen.slice(1).map((time, index) => time - seen[index]!),
+      0.95,
+    );
+  },
+};
+
+/** How long main keeps others waiting meanwhile. */
+export const eventLoopDelay: Figure = {
+  name: 'Moving, main busy',
+  unit: 'ms',
+  goal: { value: 5 },
+  async measure(subject) {
+    const { pid } = subject.pet;
+    const record = join(subject.screen.userData, 'event-loop-delay');
+    await rm(record, { force: true });
+    process.kill(pid, 'SIGUSR2');
+    await wander(subject);
+    process.kill(pid, 'SIGUSR2');
+    return Number(await until('the delay', () => readFile(record, 'utf8').catch(() => null)));
+  },
+};

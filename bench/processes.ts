@@ -1,0 +1,68 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** The kernel counts processor time in hundredths of a second. */
+const ticksInASecond = 100;
+
+const read = (path: string): string => {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    // Ended in the meantime.
+    return '';
+  }
+};
+
+/** The fields after the program's name, which may hold blanks itself. */
+const statistics = (pid: number): number[] => read(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ').map(Number);
+
+/** A process and all that it has started. */
+export function familyOf(pid: number): number[] {
+  const all = readdirSync('/proc').map(Number).filter(Boolean);
+  const family = new Set([pid]);
+  for (let size = 0; size !== family.size; ) {
+    size = family.size;
+    for (const each of all) if (family.has(statistics(each)[1]!)) family.add(each);
+  }
+  return [...family];
+}
+
+/**
+ * Megabytes that would be free if they ended and nobody else used their
+ * libraries. The system's own proportional size would fall with every other
+ * program that uses them too.
+ */
+export function memoryOf(pids: number[]): number {
+  const sharedFiles = new Map<string, number>();
+  let kilobytes = 0;
+  for (const pid of pids) {
+    for (const mapping of read(`/proc/${pid}/smaps`).split(/^(?=[0-9a-f]+-[0-9a-f]+ )/m)) {
+      const size = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(mapping)?.[1] ?? 0);
+      const [, , offset, device, inode] = mapping.split(/\s+/, 5);
+      if (inode === '0') {
+        kilobytes += size('Pss');
+        continue;
+      }
+      kilobytes += size('Private_Clean') + size('Private_Dirty');
+      const part = `${device} ${inode} ${offset}`;
+      const shared = size('Shared_Clean') + size('Shared_Dirty');
+      sharedFiles.set(part, Math.max(shared, sharedFiles.get(part) ?? 0));
+    }
+  }
+  for (const shared of sharedFiles.values()) kilobytes += shared;
+  return kilobytes / 1024;
+}
+
+/** Seconds of processor time so far. */
+export function workOf(pids: number[]): number {
+  const ticks = pids.map((pid) => {
+    const fields = statistics(pid);
+    return (fields[11] ?? 0) + (fields[12] ?? 0);
+  });
+  return ticks.reduce((sum, each) => sum + each, 0) / ticksInASecond;
+}
+
+/** Milliseconds since the process was started. */
+export function ageOf(pid: number): number {
+  const now = Number(read('/proc/uptime').split(' ')[0]);
+  return (now - statistics(pid)[19]! / ticksInASecond) * 1000;
+}

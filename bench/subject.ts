@@ -1,0 +1,66 @@
+import { copyFile, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { startVirtualScreen, type VirtualScreen } from '../scripts/virtualScreen.mjs';
+import { Pet } from '../test/harness/application.ts';
+import { until } from '../test/harness/until.ts';
+import { ageOf, familyOf } from './processes.ts';
+
+const beforeMain = { NODE_OPTIONS: `--import=${pathToFileURL(join(import.meta.dirname, 'eventLoop.js'))}` };
+
+/** Something that is measured: the pet, or the bare page. Both live on the same kind of screen. */
+export interface Subject {
+  pet: Pet;
+  screen: VirtualScreen;
+  /** The processes that count. */
+  processes(): number[];
+  /** Starts it, and answers the milliseconds from its first process to its first picture on the screen. */
+  start(): Promise<number>;
+}
+
+/** The screen, when nothing on it has changed for a while. */
+function restingScreen(screen: VirtualScreen): Promise<Buffer> {
+  let before: Buffer | undefined;
+  const rests = async () => {
+    const now = await screen.frame();
+    const answer = before?.equals(now) && now;
+    before = now;
+    return answer;
+  };
+  return until('the screen to rest', rests, { pause: 300 });
+}
+
+function subject(pet: Pet, processes: () => number[]): Subject {
+  const { screen } = pet;
+  return {
+    pet,
+    screen,
+    processes,
+    async start() {
+      const empty = await restingScreen(screen);
+      const started = pet.start();
+      const hasPicture = async () => !(await screen.frame()).equals(empty) && ageOf(processes()[0]!);
+      const milliseconds = await until('a picture on the screen', hasPicture, { pause: 2 });
+      await started;
+      return milliseconds;
+    },
+  };
+}
+
+export async function choosePet(): Promise<Subject> {
+  const pet = new Pet(await startVirtualScreen(), beforeMain);
+  return subject(pet, () => familyOf(pet.pid));
+}
+
+/** Shows what the pet's window shows now. */
+export async function chooseBarePage(model: Pet): Promise<Subject> {
+  const screen = await startVirtualScreen();
+  const pages = join(screen.folder, 'pages');
+  await mkdir(pages);
+  await copyFile(join(import.meta.dirname, 'barePage.html'), join(pages, 'barePage.html'));
+  const window = await model.window('pet');
+  await window.savePicture(join(pages, 'picture.png'));
+  const environment = { ...beforeMain, BENCH_PAGES: pages, BENCH_WINDOW: JSON.stringify(await window.bounds()) };
+  const page = new Pet(screen, environment, 'bench/barePage.ts');
+  return subject(page, () => familyOf(page.pid).slice(1));
+}
