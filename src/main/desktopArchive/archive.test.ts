@@ -163,6 +163,7 @@ test('when the process is killed, everything is still there once', async () => {
     while (readdirSync(archive).length < inArchive + 3 + round * 4) await pause(1);
     child.kill('SIGKILL');
     await once(child, 'exit');
-    expect(everything()).toEqual(contents.toSorted());
+    // A move that was under way may still come to its end.
+    await expect.poll(everything).toEqual(contents.toSorted());
   }
 });
