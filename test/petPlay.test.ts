@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { longPressModeIds } from '../src/shared/interactionPacks.ts';
+import type { Point } from '../src/shell/desktop.ts';
+import { type Pet, startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
+
+/** What the page says of itself, by the names of its attributes. */
+const stateOf = (window: AppWindow) =>
+  window.evaluate<Record<string, string>>(`({ ...document.querySelector('.pet-root').dataset })`);
+
+const atRest = {
+  petGesturePhase: 'idle',
+  longPressMode: 'idle',
+  petTossPhase: 'idle',
+  petShakePhase: 'idle',
+  windowDragging: 'false',
+};
+
+const untilAtRest = (window: AppWindow) =>
+  until('the pet to rest', async () => {
+    const state = await stateOf(window);
+    return Object.entries(atRest).every(([name, value]) => state[name] === value);
+  });
+
+/** Puts the pointer on what shows of the pet, also when most of it is behind an edge, and answers where that is. */
+async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point> {
+  const { x, y } = await window.bounds();
+  const shown = await window.evaluate<Point>(`(() => {
+    const { left, top, right, bottom } = document.querySelector('.pet-drag').getBoundingClientRect();
+    const middle = (from, to, end) => Math.round((Math.max(from, 0) + Math.min(to, end)) / 2);
+    return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
+  })()`);
+  const place = { x: x + shown.x, y: y + shown.y };
+  await hand.move(place);
+  await until('the pet to take the mouse', async () => !(await window.report()).clickThrough);
+  return place;
+}
+
+test('the hand carries the pet to each edge of the screen and off it again', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { width, height } = await window.evaluate<{ width: number; height: number }>(
+    '({ width: screen.availWidth, height: screen.availHeight })',
+  );
+  const middle = { x: width / 2, y: height / 2 };
+  const edges: [string, Point][] = [
+    ['left', { x: 165, y: middle.y }],
+    ['top', { x: middle.x, y: 95 }],
+    ['right', { x: width - 165, y: middle.y }],
+    ['bottom', { x: middle.x, y: height - 135 }],
+  ];
+  for (const [edge, place] of edges) {
+    for (const [target, docked] of [
+      [place, edge],
+      [middle, 'free'],
+    ] as const) {
+      await reachFor(pet, window);
+      await pet.hand.press();
+      await pet.hand.move(target, 250);
+      await pet.hand.release();
+      await until(`the pet to be ${docked}`, async () => (await stateOf(window)).dockEdge === docked);
+      await untilAtRest(window);
+    }
+  }
+});
+
+test('each game is played from the press to the end, and the pet is home again', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const home = await window.bounds();
+  const played: string[] = [];
+  while (played.length < longPressModeIds.length) {
+    // The first time the hand waits as users do; the middle button lifts at once.
+    const button = played.length === 0 ? 'left' : 'middle';
+    const { x, y } = await reachFor(pet, window);
+    await pet.hand.press(button);
+    const mode = await until('the pet to be lifted', async () => {
+      const { longPressMode = 'idle' } = await stateOf(window);
+      return longPressMode !== 'idle' && longPressMode;
+    });
+    played.push(mode);
+    if (mode !== 'toss') await pet.hand.move({ x: x - 90, y: y - 60 }, 300);
+    await pet.hand.release(button);
+    await untilAtRest(window);
+    expect(await window.bounds(), mode).toEqual(home);
+  }
+  expect(played.toSorted()).toEqual([...longPressModeIds].sort());
+}, 120_000);
+
+test('a shaken pet reacts and then is its old self', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { x, y } = await reachFor(pet, window);
+  await pet.hand.press();
+  let side = 60;
+  await until('the pet to react', async () => {
+    side = -side;
+    await pet.hand.move({ x: x - 200 + side, y }, 90);
+    return (await stateOf(window)).petShakePhase === 'reacting';
+  });
+  await pet.hand.release();
+  await untilAtRest(window);
+  await reachFor(pet, window);
+});
+
+test('clicks beside the pet fall through, clicks on it do not', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { x, y, height } = await window.bounds();
+  await reachFor(pet, window);
+  await pet.hand.move({ x: x + 12, y: y + height - 8 });
+  await until('the clicks to fall through', async () => (await window.report()).clickThrough);
+  await reachFor(pet, window);
+  await pet.hand.click();
+  await untilAtRest(window);
+});
