@@ -57,3 +57,71 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   expect(await page.evaluate(`api.sendConversation({ text: 'Hi!' })`)).toMatchObject({ ok: true });
   await until('the pet to ask its provider', () => provider.requests.some(({ body }) => body.stream));
 });
+
+/** Runs inside of the page: where the keyboard has come to, and whether the user can see it there. */
+function newFocus() {
+  const control = document.activeElement as HTMLInputElement;
+  if (control === document.body || control.matches('[data-seen]')) return null;
+  document.querySelector('[data-seen]')?.removeAttribute('data-seen');
+  control.setAttribute('data-seen', '');
+  const frame = control.type === 'radio' ? control.closest('label')! : control;
+  const { top, bottom } = frame.getBoundingClientRect();
+  const label = control.getAttribute('aria-label') ?? control.labels?.[0]?.textContent;
+  return {
+    name: (label || control.textContent || '').trim(),
+    isSeen: getComputedStyle(frame).outlineStyle === 'solid' && top >= 0 && bottom <= innerHeight,
+    isTab: control.role === 'tab',
+  };
+}
+
+/** Runs inside of the page: every text that is shown or read out. */
+function textsNow() {
+  const visible = [...document.querySelectorAll<HTMLInputElement>('body *')].filter((element) =>
+    element.checkVisibility(),
+  );
+  return visible.flatMap(({ childNodes, ariaLabel, placeholder, title }) => [
+    ...[...childNodes].map((node) => (node instanceof Text ? node.data : '')),
+    ...[ariaLabel, placeholder, title].map((text) => text ?? ''),
+  ]);
+}
+
+test('the keyboard alone reaches every control and is always seen, and a new language changes every word', async () => {
+  const pet = await startPet();
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  const nextFocus = () =>
+    until('the focus to move', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
+  /** Goes once round on each page, and answers all texts that it met. */
+  const walk = async () => {
+    await pet.hand.key('Tab');
+    const texts: string[] = [];
+    const pages = await settings.evaluate<number>(`document.querySelectorAll('[role="tab"]').length`);
+    for (let page = 0; page < pages; page++) {
+      texts.push(...(await settings.evaluate<string[]>(`(${textsNow})()`)));
+      const stops = new Set<string>();
+      await nextFocus();
+      for (let isRound = false; !isRound; ) {
+        await pet.hand.key('Tab');
+        const { name, isSeen, isTab } = await nextFocus();
+        expect(name).toMatch(/\p{L}/u);
+        expect([name, isSeen]).toEqual([name, true]);
+        stops.add(name);
+        isRound = isTab;
+      }
+      expect(stops.size).toBeGreaterThan(2);
+      await pet.hand.key('Down');
+    }
+    return texts;
+  };
+
+  await settings.see(/Pet Name/);
+  const english = await walk();
+  await pet.hand.key('Down', 'Tab', 'Tab', 'Tab', 'Tab', 'Down');
+  await settings.see('偏好');
+  await settings.miss('Language changed');
+  const chinese = new Set(await walk());
+
+  const names =
+    /^(Vantrel Pal( v)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|English|中文|绒绒团(收纳箱)?)$/;
+  expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
+});

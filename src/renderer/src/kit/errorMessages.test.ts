@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AppErrorPayload } from '../../../shared/errors.ts';
-import { formatErrorMessage } from './errorMessages.ts';
+import { describeFailure, formatErrorMessage } from './errorMessages.ts';
 
 test('an error is told with its details, in the language of the window', () => {
   const down: AppErrorPayload = { code: 'HTTP_SERVER_ERROR', params: { status: 503 }, detail: 'x' };
@@ -11,10 +11,26 @@ test('an error is told with its details, in the language of the window', () => {
       '暂时无法验证：厂商服务不可用（503），请稍后重试（x）',
       'Cannot verify right now: the provider service is unavailable (503). Try again later (x)',
     ],
+    [
+      // As it comes from a provider, cut off behind 200 characters.
+      { code: 'HTTP_BAD_REQUEST', detail: '{"error":{"type":"x","message":"No \\"y\\" here","param' },
+      '请求被拒绝，多为模型名不对或该模型未开通（No "y" here）',
+      'Request rejected — usually a wrong model name or a model not enabled (No "y" here)',
+    ],
     [{ code: 'HTTP_ERROR' }, '请求失败 ', 'Request failed ()'],
     [newer, '出现未知错误，请重试', 'An unknown error occurred — please retry'],
   ];
   for (const [error, zh, en] of told) {
     expect([formatErrorMessage(error, 'zh'), formatErrorMessage(error, 'en')]).toEqual([zh, en]);
   }
+});
+
+test('what main refuses is told in the language of the window', () => {
+  const failure = new Error('保存配置失败，请检查磁盘空间和目录权限');
+  expect(describeFailure(failure, 'zh')).toBe(failure.message);
+  expect(describeFailure(failure, 'en')).toBe(
+    'Could not save the settings. Check your disk space and folder permissions.',
+  );
+  expect(describeFailure(new Error('xdg-open is missing'), 'zh')).toBe('xdg-open is missing');
+  expect(describeFailure(undefined, 'en')).toBe('');
 });

@@ -97,7 +97,13 @@ export function ProviderPicker({ providers, presetOf, activeId, currentId, onSel
         {ordered[current] ? labelOf(ordered[current]) : texts.pickerPlaceholder}
       </button>
       {isOpen && (
-        <div id={listId} className="picker-list" role="listbox" aria-label={texts.pickerPlaceholder}>
+        <div
+          ref={(list) => list?.scrollIntoView({ block: 'nearest' })}
+          id={listId}
+          className="picker-list"
+          role="listbox"
+          aria-label={texts.pickerPlaceholder}
+        >
           {ordered.map((provider, index) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the keys go to the button
             <div
@@ -112,11 +118,18 @@ export function ProviderPicker({ providers, presetOf, activeId, currentId, onSel
               data-pointed={index === pointed || undefined}
               // The focus stays where it is.
               onMouseDown={(event) => event.preventDefault()}
-              onMouseMove={() => setPointed(index)}
+              // A list that scrolls under a resting pointer is not pointed at.
+              onMouseMove={({ movementX, movementY }) => {
+                if (movementX || movementY) setPointed(index);
+              }}
               onClick={() => choose(provider)}
             >
               {labelOf(provider)}
-              {index === current && <span aria-hidden="true">✓</span>}
+              {index === current && (
+                <span className="apart" aria-hidden="true">
+                  ✓
+                </span>
+              )}
             </div>
           ))}
         </div>
