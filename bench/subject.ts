@@ -30,7 +30,7 @@ function restingScreen(screen: VirtualScreen): Promise<Buffer> {
   return until('the screen to rest', rests, { pause: 300 });
 }
 
-function subject(pet: Pet, processes: () => number[]): Subject {
+function subject(pet: Pet, processes: () => number[], settle = async () => {}): Subject {
   const { screen } = pet;
   return {
     pet,
@@ -42,6 +42,7 @@ function subject(pet: Pet, processes: () => number[]): Subject {
       const hasPicture = async () => !(await screen.frame()).equals(empty) && ageOf(processes()[0]!);
       const milliseconds = await until('a picture on the screen', hasPicture, { pause: 2 });
       await started;
+      await settle();
       return milliseconds;
     },
   };
@@ -49,7 +50,11 @@ function subject(pet: Pet, processes: () => number[]): Subject {
 
 export async function choosePet(): Promise<Subject> {
   const pet = new Pet(await startVirtualScreen(), beforeMain);
-  return subject(pet, () => familyOf(pet.pid));
+  return subject(
+    pet,
+    () => familyOf(pet.pid),
+    () => pet.hush(),
+  );
 }
 
 /** Shows what the pet's window shows now. */
