@@ -201,9 +201,9 @@ export function desktopContract(open: () => Promise<Trial>): void {
     const { safeStorage } = desktop;
     expect(await safeStorage.isAsyncEncryptionAvailable()).toBe(true);
     expect(safeStorage.isEncryptionAvailable()).toBe(true);
-    const text = `key ${'梵特尔'.repeat(150_000)}`;
+    const text = `a long secret ${'梵特尔'.repeat(150_000)}`;
     const sealed = await safeStorage.encryptStringAsync(text);
-    expect(Buffer.from(sealed).includes('key')).toBe(false);
+    expect(Buffer.from(sealed).includes('a long secret')).toBe(false);
     expect(safeStorage.decryptString(sealed) === text).toBe(true);
     expect(await safeStorage.decryptStringAsync(safeStorage.encryptString(''))).toMatchObject({ result: '' });
     expect(() => safeStorage.decryptString(Uint8Array.of(1, 2, 3))).toThrow();
