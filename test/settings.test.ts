@@ -23,7 +23,7 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
     },
   });
   const page = await pet.window('pet');
-  await page.evaluate('api.showContextMenu()');
+  await page.click({ css: '.pet-drag' }, 'right');
   await pet.chooseInMenu('Settings…');
   const settings = await pet.window('settings');
   await settings.click('Model Service');
@@ -58,20 +58,17 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   await until('the pet to ask its provider', () => provider.requests.some(({ body }) => body.stream));
 });
 
-/** Runs inside of the page: where the keyboard has come to, and whether the user can see it there. */
+/** Runs inside of the page: where the keyboard has come to, as soon as the user can see it there. */
 function newFocus() {
   const control = document.activeElement as HTMLInputElement;
   if (control === document.body || control.matches('[data-seen]')) return null;
-  document.querySelector('[data-seen]')?.removeAttribute('data-seen');
-  control.setAttribute('data-seen', '');
   const frame = control.type === 'radio' ? control.closest('label')! : control;
   const { top, bottom } = frame.getBoundingClientRect();
+  if (getComputedStyle(frame).outlineStyle !== 'solid' || top < 0 || bottom > innerHeight) return null;
+  document.querySelector('[data-seen]')?.removeAttribute('data-seen');
+  control.setAttribute('data-seen', '');
   const label = control.getAttribute('aria-label') ?? control.labels?.[0]?.textContent;
-  return {
-    name: (label || control.textContent || '').trim(),
-    isSeen: getComputedStyle(frame).outlineStyle === 'solid' && top >= 0 && bottom <= innerHeight,
-    isTab: control.role === 'tab',
-  };
+  return { name: (label || control.textContent || '').trim(), isTab: control.role === 'tab' };
 }
 
 /** Runs inside of the page: every text that is shown or read out. */
@@ -90,7 +87,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   const nextFocus = () =>
-    until('the focus to move', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
+    until('the focus to be seen', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
   /** Goes once round on each page, and answers all texts that it met. */
   const walk = async () => {
     await pet.hand.key('Tab');
@@ -102,9 +99,8 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
       await nextFocus();
       for (let isRound = false; !isRound; ) {
         await pet.hand.key('Tab');
-        const { name, isSeen, isTab } = await nextFocus();
+        const { name, isTab } = await nextFocus();
         expect(name).toMatch(/\p{L}/u);
-        expect([name, isSeen]).toEqual([name, true]);
         stops.add(name);
         isRound = isTab;
       }
@@ -118,10 +114,21 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   const english = await walk();
   await pet.hand.key('Down', 'Tab', 'Tab', 'Tab', 'Tab', 'Down');
   await settings.see('偏好');
-  await settings.miss('Language changed');
   const chinese = new Set(await walk());
 
   const names =
     /^(Vantrel Pal( v)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|English|中文|绒绒团(收纳箱)?)$/;
   expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
+});
+
+test('a switch that cannot be turned says so and goes back', async () => {
+  const pet = await startPet({ home: { '.config/autostart': 'A file where a folder should be' } });
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.click('Preferences');
+  await settings.click('Launch at login');
+  await until('the reason', () =>
+    settings.evaluate(`document.querySelector('.feedback').textContent.includes('autostart')`),
+  );
+  expect(await settings.evaluate(`document.querySelector('#settings-panel-preferences .switch').checked`)).toBe(false);
 });

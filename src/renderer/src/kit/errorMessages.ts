@@ -140,5 +140,11 @@ const failures: Readonly<Record<string, Partial<Record<Language, string>>>> = {
 const inLanguage = (message: string, language: Language): string => failures[message]?.[language] ?? message;
 
 /** What a call to main failed with; empty when it did not say. */
-export const describeFailure = (reason: unknown, language: Language): string =>
-  inLanguage(reason instanceof Error ? reason.message : String(reason ?? ''), language);
+export function describeFailure(reason: unknown, language: Language): string {
+  const message = reason instanceof Error ? reason.message : String(reason ?? '');
+  // The system speaks like "EACCES: permission denied", which nobody should meet unprepared.
+  const isTechnical = /^E[A-Z]+: /.test(message);
+  return isTechnical
+    ? formatErrorMessage({ code: 'UNKNOWN', detail: message }, language)
+    : inLanguage(message, language);
+}
