@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { CharacterReactionId } from '../../../shared/characterResources/catalog.ts';
 import type { UpdateStatus } from '../../../shared/config.ts';
-import type { CharacterId } from '../../../shared/values.ts';
+import { type CharacterId, defaultCharacterId } from '../../../shared/values.ts';
 import { Button } from '../kit/Button.tsx';
 import { getCharacterResources, resolveBundledAssetUrl } from '../kit/characterResources.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
@@ -81,6 +81,7 @@ function Opening({ error }: { error: string }) {
   if (!error) return <p className="opening soft">{texts.loading}</p>;
   return (
     <div className="opening" role="alert">
+      <img src={poseUrl(defaultCharacterId, 'please-wait')} alt="" draggable={false} />
       <p>{error}</p>
       <Button look="primary" onClick={() => location.reload()}>
         {texts.retry}

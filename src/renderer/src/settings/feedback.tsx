@@ -15,14 +15,18 @@ export interface Feedback {
   setError: (text: string) => void;
 }
 
+/** In words, or as it was thrown: those words are found when they are shown. */
+type Failure = { text: string } | { reason: unknown };
+
 /** How the last action went. What an action does not catch ends here too. */
 export function useFeedback(): Feedback {
   const { language } = useLanguage();
   const [success, setSuccess] = useState('');
-  const [error, setError] = useState('');
+  const [failure, setFailure] = useState<Failure>({ text: '' });
 
+  const setError = useCallback((text: string) => setFailure({ text }), []);
   const flash = useCallback((text: string) => {
-    setError('');
+    setFailure({ text: '' });
     setSuccess(text);
     setTimeout(() => setSuccess(''), successMs);
   }, []);
@@ -30,12 +34,16 @@ export function useFeedback(): Feedback {
   useEffect(() => {
     const report = (event: PromiseRejectionEvent) => {
       event.preventDefault();
-      setError(describeFailure(event.reason, language) || settingsTexts[language].genericError);
+      setFailure({ reason: event.reason });
     };
     window.addEventListener('unhandledrejection', report);
     return () => window.removeEventListener('unhandledrejection', report);
-  }, [language]);
+  }, []);
 
+  const error =
+    'text' in failure
+      ? failure.text
+      : describeFailure(failure.reason, language) || settingsTexts[language].genericError;
   return { success, error, flash, setError };
 }
 
