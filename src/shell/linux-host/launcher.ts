@@ -11,13 +11,13 @@ const fileManager: BusObject = {
 };
 
 /** A switch for this program's own WebKit, which programs that are opened from here must not inherit. */
-const drawnByProcessor = 'WEBKIT_SKIA_ENABLE_CPU_RENDERING';
+export const withoutCard = 'WEBKIT_DISABLE_DMABUF_RENDERER';
 
 /** Hands a link to the program that the user has chosen for it. Fails when there is none. */
 export function openAddress(address: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const context = Gdk.Display.get_default()!.get_app_launch_context();
-    context.unsetenv(drawnByProcessor);
+    context.unsetenv(withoutCard);
     Gio.AppInfo.launch_default_for_uri_async(address, context, null, (_, result) => {
       try {
         Gio.AppInfo.launch_default_for_uri_finish(result);

@@ -1,4 +1,3 @@
-import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import type Gtk from 'gi://Gtk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
@@ -109,12 +108,6 @@ export class Page {
         }
       });
     });
-  }
-
-  makeTransparent(): void {
-    const clear = new Gdk.RGBA();
-    clear.parse('rgba(0,0,0,0)');
-    this.view.set_background_color(clear);
   }
 
   async #showScriptDialog(dialog: WebKit2.ScriptDialog, events: PageEvents): Promise<void> {

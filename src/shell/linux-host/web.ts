@@ -2,6 +2,7 @@ import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { SchemePrivileges, SchemeRequest } from '../desktop.ts';
 import { emptyPage, pageScheme } from './addresses.ts';
+import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';
 import { canLockIn } from './sandbox.ts';
@@ -10,32 +11,20 @@ import { servePages } from './servePages.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
 
+// WebKit would get the card ready all the same, and take twice as long to start.
+GLib.setenv(withoutCard, '1', true);
+
 interface Sheet {
   view: WebKit2.WebView;
   content: WebKit2.UserContentManager;
-}
-
-/**
- * With the first WebKit puts together only what has changed, so that a pet which moves over the whole screen costs
- * little. The second would show only what has changed, but it leaves out parts of what had not.
- */
-const drawing = { UseDamagingInformationForCompositing: true, PropagateDamagingInformation: false };
-
-function setFeatures(settings: WebKit2.Settings, wanted: Readonly<Record<string, boolean>>): void {
-  const known = WebKit2.Settings.get_all_features?.();
-  for (let index = 0; known && index < known.get_length(); index++) {
-    const feature = known.get(index);
-    const enabled = wanted[feature.get_identifier()];
-    if (enabled !== undefined) settings.set_feature_enabled(feature, enabled);
-  }
 }
 
 /** What all pages share. Nothing of it is kept on the disk. */
 export class Web {
   readonly #context = WebKit2.WebContext.new_ephemeral();
   readonly #settings = new WebKit2.Settings({
-    // Otherwise everything that moves on a transparent page leaves its picture behind.
-    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.ALWAYS,
+    // The few shapes of a pet cost the processor less than the way to a graphics card and back, above all without one.
+    hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
     enable_page_cache: false,
     enable_webgl: false,
     enable_media_stream: false,
@@ -47,7 +36,6 @@ export class Web {
   /** `programFolder` holds this program and the scripts that run inside of pages. */
   constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
     this.#programFolder = programFolder;
-    setFeatures(this.#settings, drawing);
     this.#context.set_sandbox_enabled(canLockIn());
     this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));

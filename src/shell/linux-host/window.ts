@@ -4,6 +4,7 @@ import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
 import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
+import { ClearPage } from './clearPage.ts';
 import { readCursor } from './displays.ts';
 import { contains, sameRectangle } from './geometry.ts';
 import type { Page } from './page.ts';
@@ -34,7 +35,8 @@ export class HostWindow {
   readonly #options: WindowOptions;
   readonly #events: WindowEvents;
   readonly #state: WindowState;
-  readonly #resizing: Resizing;
+  /** Only what is clear needs care when it changes its size. */
+  readonly #resizing: Resizing | undefined;
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
@@ -55,7 +57,8 @@ export class HostWindow {
     this.#window = window;
     if (options.transparent) {
       makeTransparent(window);
-      page.makeTransparent();
+      const clear = new ClearPage(page.view);
+      this.#resizing = new Resizing({ window, page: clear, bounds: state.bounds, apply: (now) => this.#place(now) });
     }
     window.add(page.view);
     page.view.show();
@@ -76,11 +79,12 @@ export class HostWindow {
       this.#settle();
       return false;
     });
-    this.#resizing = new Resizing(window, state.bounds, (bounds) => this.#place(bounds));
+
     this.#watch = new PointerWatch(
       () => this.#state.bounds,
       (pointer) => page.tell({ pointer }),
     );
+    this.#place(state.bounds);
     this.#show(state);
   }
 
@@ -104,7 +108,7 @@ export class HostWindow {
     this.#turn = turn;
     Object.assign(this.#state, change);
     if (change.bounds) {
-      if (this.#options.transparent) this.#resizing.to(change.bounds);
+      if (this.#resizing) this.#resizing.to(change.bounds);
       else this.#place(change.bounds);
     }
     this.#show(change);
@@ -130,11 +134,12 @@ export class HostWindow {
 
   /** `message` is JSON. */
   tellPage(message: string): void {
-    this.#resizing.whenPlaced(() => this.page.pass(message));
+    if (this.#resizing) this.#resizing.whenPlaced(() => this.page.pass(message));
+    else this.page.pass(message);
   }
 
   drawn(size: Size): void {
-    this.#resizing.drawn(size);
+    this.#resizing?.drawn(size);
   }
 
   #show({ title, level, onAllWorkspaces, mouse, visible }: Partial<WindowState>): void {
@@ -185,7 +190,7 @@ export class HostWindow {
       const [x, y] = this.#window.get_position();
       const [width, height] = this.#window.get_size();
       const bounds = { x, y, width, height };
-      if (!this.#resizing.resting || sameRectangle(bounds, this.#state.bounds)) return GLib.SOURCE_REMOVE;
+      if (this.#resizing?.resting === false || sameRectangle(bounds, this.#state.bounds)) return GLib.SOURCE_REMOVE;
       if (Date.now() - this.#placedAt < obeyed) {
         this.#settle();
         return GLib.SOURCE_REMOVE;

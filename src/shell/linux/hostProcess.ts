@@ -46,8 +46,6 @@ export class HostProcess {
     const child = spawn('gjs', ['-m', `${programFolder}/index.js`, programFolder, pages], {
       // A group of its own: Ctrl+C must reach main alone, which then ends in order. The closed pipe ends the host.
       detached: true,
-      // The processor draws the pages: their few shapes take less time so, and look the same on every machine.
-      env: { ...process.env, WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1' },
       stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
     });
     const pipe = child.stdio[3] as Socket;

@@ -155,7 +155,7 @@ declare module 'gi://Gio?version=2.0' {
 }
 
 declare module 'system' {
-  const system: { exit(code: number): never; programArgs: string[] };
+  const system: { exit(code: number): never; gc(): void; programArgs: string[] };
   export default system;
 }
 

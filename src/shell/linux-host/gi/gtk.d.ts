@@ -2,14 +2,17 @@
 
 declare module 'cairo' {
   namespace cairo {
-    class Region {}
+    class Region {
+      unionRectangle(rectangle: { x: number; y: number; width: number; height: number }): void;
+    }
     class Context {
       scale(x: number, y: number): void;
       setOperator(operator: number): void;
+      setSourceSurface(surface: ImageSurface, x: number, y: number): void;
       paint(): void;
       $dispose(): void;
     }
-    const Operator: { SOURCE: number };
+    const Operator: Record<'SOURCE' | 'CLEAR', number>;
     interface ImageSurface {
       getWidth(): number;
       getHeight(): number;
@@ -83,6 +86,9 @@ declare module 'gi://Gdk?version=3.0' {
     const EventMask: { PROPERTY_CHANGE_MASK: number };
     function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
+    interface DrawingContext {
+      get_cairo_context(): cairo.Context;
+    }
     interface Window {
       get_origin(): [known: number, x: number, y: number];
       get_width(): number;
@@ -90,6 +96,8 @@ declare module 'gi://Gdk?version=3.0' {
       get_events(): number;
       set_events(events: number): void;
       set_user_data(widget: object): void;
+      begin_draw_frame(region: cairo.Region): DrawingContext;
+      end_draw_frame(frame: DrawingContext): void;
       set_functions(functions: number): void;
       set_transient_for(parent: Window): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;
@@ -114,6 +122,7 @@ declare module 'gi://Gdk?version=3.0' {
       width: number,
       height: number,
     ): GdkPixbuf.Pixbuf;
+    function cairo_get_clip_rectangle(context: cairo.Context): [anything: boolean, place: Rectangle];
     function cairo_set_source_pixbuf(context: cairo.Context, pixbuf: GdkPixbuf.Pixbuf, x: number, y: number): void;
   }
   export default Gdk;
@@ -142,6 +151,10 @@ declare module 'gi://Gtk?version=3.0' {
       hide(): void;
       destroy(): void;
       get_visible(): boolean;
+      get_mapped(): boolean;
+      get_toplevel(): Widget;
+      get_allocated_width(): number;
+      get_allocated_height(): number;
       get_window(): Gdk.Window | null;
       get_screen(): Gdk.Screen;
       get_scale_factor(): number;

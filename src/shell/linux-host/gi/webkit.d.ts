@@ -22,11 +22,11 @@ declare module 'gi://WebKit2?version=4.1' {
   namespace WebKit2 {
     const UserContentInjectedFrames: { TOP_FRAME: number };
     const UserScriptInjectionTime: { START: number };
-    const HardwareAccelerationPolicy: { ALWAYS: number };
+    const HardwareAccelerationPolicy: { NEVER: number };
     const LoadEvent: { STARTED: number; FINISHED: number };
     const NetworkError: { CANCELLED: number };
     const SnapshotRegion: { VISIBLE: number };
-    const SnapshotOptions: { TRANSPARENT_BACKGROUND: number };
+    const SnapshotOptions: Record<'TRANSPARENT_BACKGROUND' | 'INCLUDE_SELECTION_HIGHLIGHTING', number>;
     const PermissionState: { DENIED: number };
     const PolicyDecisionType: { NAVIGATION_ACTION: number; NEW_WINDOW_ACTION: number };
     function network_error_quark(): number;
@@ -44,14 +44,8 @@ declare module 'gi://WebKit2?version=4.1' {
         listener: (self: this, result: { get_js_value(): { to_string(): string } }) => void,
       ): number;
     }
-    interface Feature {
-      get_identifier(): string;
-    }
     class Settings {
       constructor(properties: Record<string, unknown>);
-      /** Since WebKit 2.42. */
-      static get_all_features?(): { get_length(): number; get(index: number): Feature };
-      set_feature_enabled(feature: Feature, enabled: boolean): void;
     }
     interface PolicyDecision {
       use(): void;
