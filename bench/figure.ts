@@ -8,3 +8,11 @@ export interface Figure {
   goal: { value: number } | { ratio: number };
   measure(subject: Subject): Promise<number>;
 }
+
+/** A line about one feature by itself, for which no bare page has anything to show. */
+export interface FeatureFigure {
+  name: string;
+  unit: string;
+  goal: { value: number };
+  measure(): Promise<number>;
+}

@@ -5,13 +5,11 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { until } from '../../test/harness/until.ts';
 import type { Figure } from '../figure.ts';
+import { percentile } from '../repeat.ts';
 import type { Subject } from '../subject.ts';
 
 const run = promisify(execFile);
 const moves = 600;
-
-const percentile = (values: number[], part: number): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length * part)] ?? Number.NaN;
 
 /** The page moves its window with every frame. Answers when the window was seen to move. */
 async function wander({ pet, screen }: Subject): Promise<number[]> {

@@ -125,12 +125,11 @@ export class ChatRequest {
   }
 
   #scheduleCheckpoint(): void {
-    const isGrown = () => this.#content.length > this.#checkpointLength;
     if (this.#content.length - this.#checkpointLength >= checkpointChars) this.#checkpoint();
     else if (!this.#stopCheckpointTimer) {
       this.#stopCheckpointTimer = this.#given.clock.after(checkpointIntervalMs, () => {
         this.#stopCheckpointTimer = undefined;
-        if (!this.#isFinalized && isGrown()) this.#checkpoint();
+        if (!this.#isFinalized && this.#content.length > this.#checkpointLength) this.#checkpoint();
       });
     }
   }
