@@ -39,11 +39,7 @@ await run(async () => {
 
 /** @param {string} command @param {string[]} args @returns {Promise<{ code: number, output: string }>} */
 function listen(command, ...args) {
-  // Whoever ends this run ends its parts.
-  const program = spawn('setpriv', ['--pdeathsig', 'TERM', command, ...args], {
-    cwd: root,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
+  const program = spawn(command, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
   return new Promise((resolve, reject) =>

@@ -39,8 +39,12 @@ export interface EyeState {
   slant?: number;
 }
 
-/** The dark of an open eye and its glow, and the lights in it, which wander as the eye looks about. */
-export function openEye({ size: [w, h], look: [right, down] = [0, 0] }: EyeState, colours: FaceColours) {
+/** An open eye: the dark with its glow, the lights in it, which wander as it looks about, and the lid over both. */
+export function openEye(
+  { size, side, look: [right, down] = [0, 0], lid = 0, slant = 0 }: EyeState,
+  colours: FaceColours,
+) {
+  const [w, h] = slant ? size : [size[0] * (1 + lid * 0.12), size[1] * (1 - lid)];
   const glow = d`M${-w * 0.36} ${h * 0.12}Q0 ${h * 0.34} ${w * 0.36} ${h * 0.12}Q${w * 0.34} ${h * 0.42} 0 ${h * 0.42}Q${-w * 0.34} ${h * 0.42} ${-w * 0.36} ${h * 0.12}Z`;
   const [x, y] = [w * 0.07 * right, h * 0.08 * down];
   return {
@@ -52,7 +56,18 @@ export function openEye({ size: [w, h], look: [right, down] = [0, 0] }: EyeState
       { d: oval(x - w * 0.12, y - h * 0.2, w * 0.22, h * 0.185), fill: '#ffffff' },
       { d: oval(x + w * 0.2, y + h * 0.17, w * 0.085, h * 0.07), fill: '#ffffff' },
     ],
+    lid: slant && lid > 0 ? hangingLid([w, h], side, lid, slant, colours) : [],
   };
+}
+
+/** Skin over the eye, with a lash line that arches along the ball. */
+function hangingLid([w, h]: Point, side: number, lid: number, slant: number, { skin, ink }: FaceColours): Mark[] {
+  const top = h * (lid - 0.5);
+  const half = w * Math.sqrt(lid - lid * lid) + 3;
+  const fall = half * Math.tan((slant * (1 + 10 * lid) * Math.PI) / 180) * side;
+  const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q0 ${top - h * Math.min(0.24, lid * 1.5)} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
+  const cover = d`L${w * 0.62} ${top}L${w * 0.62} ${-h * 0.58}L${-w * 0.62} ${-h * 0.58}L${-w * 0.62} ${top}Z`;
+  return [{ d: lash + cover, fill: skin }, line(lash, ink, 16)];
 }
 
 const arc = (w: number, h: number, ends: number, middle: number) =>
@@ -61,19 +76,9 @@ const arc = (w: number, h: number, ends: number, middle: number) =>
 export type EyeName = 'open' | 'bead' | 'happy' | 'asleep' | 'blink' | 'squeezed' | 'cross' | 'spiral';
 const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> = {
   open(state, colours) {
-    const { lid = 0, slant = 0, side } = state;
-    const [w, h] = state.size;
-    if (lid > 0.62) return eyes.blink(state, colours);
-    const eye = openEye(slant ? state : { ...state, size: [w * (1 + lid * 0.12), h * (1 - lid)] }, colours);
-    const marks = [...eye.ball, ...eye.lights];
-    if (!slant || lid <= 0) return marks;
-    // The lid is skin over the eye, with a lash line that arches along the ball.
-    const top = h * (lid - 0.5);
-    const half = w * Math.sqrt(lid - lid * lid) + 3;
-    const fall = half * Math.tan((slant * (1 + 10 * lid) * Math.PI) / 180) * side;
-    const lash = d`M${-half - (side < 0 ? 8 : 0)} ${top - fall + 6}Q0 ${top - h * Math.min(0.24, lid * 1.5)} ${half + (side > 0 ? 8 : 0)} ${top + fall + 6}`;
-    const cover = d`L${w * 0.62} ${top}L${w * 0.62} ${-h * 0.58}L${-w * 0.62} ${-h * 0.58}L${-w * 0.62} ${top}Z`;
-    return [...marks, { d: lash + cover, fill: colours.skin }, line(lash, colours.ink, 16)];
+    if ((state.lid ?? 0) > 0.62) return eyes.blink(state, colours);
+    const { ball, lights, lid } = openEye(state, colours);
+    return [...ball, ...lights, ...lid];
   },
   /** For icons. */
   bead: ({ size: [w, h] }, { ink }) => [

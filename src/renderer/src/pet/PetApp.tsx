@@ -1,5 +1,6 @@
 import './pet.css';
 import { type PointerEvent, useCallback, useEffect, useState } from 'react';
+import { petTexts } from '../../../shared/i18n/pet.ts';
 import { useLanguage } from '../kit/language.tsx';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
@@ -14,7 +15,8 @@ import { PetRoot } from './PetRoot.tsx';
 import { PetStage } from './PetStage.tsx';
 import { petApi } from './petApi.ts';
 import { usePetPlace } from './petPlace.ts';
-import { isUrgent } from './speech/petSpeech.ts';
+import { usePromptReaction } from './reactions/usePromptReaction.ts';
+import { isUrgent, promptKey } from './speech/petSpeech.ts';
 import { SpokenWords } from './speech/SpokenWords.tsx';
 import { useSpeaking, useVoice } from './speech/useVoice.ts';
 import { useDeferredAction } from './timing/useDeferredAction.ts';
@@ -31,7 +33,7 @@ export function PetApp() {
   const { language } = useLanguage();
   const place = usePetPlace();
   const voice = useVoice(place);
-  const { bubbles, conversation, reminders, replies, profile } = voice;
+  const { bubbles, conversation, reminders, replies, profile, reactions } = voice;
   const { characterId, petName, dockMode, tossEnabled, interactionPacks } = profile.state;
   const composer = useDockComposer();
   const card = useReminderProposalFlow(conversation.send);
@@ -44,19 +46,36 @@ export function PetApp() {
   const isShaken = usePetState(pet, ({ shake }) => shake.phase !== 'idle');
   const [isHovered, setHovered] = useState(false);
   const [isWriting, setWriting] = useState(false);
+  const [tapNonce, setTapNonce] = useState(0);
 
   const isInteractive = place.isFree && !isPlaying;
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
   const isTalking = shown !== null || card.isOpen;
   const hasDock = !place.isDocked && conversation.state.available;
   const isRevealed =
-    isTalking || isHeld || isPlaying || fileDrop.isActive || (hasDock && composer.visual === 'composer');
+    isTalking ||
+    isHeld ||
+    isPlaying ||
+    fileDrop.isActive ||
+    reactions.request !== null ||
+    (hasDock && composer.visual === 'composer');
   const reveal = isRevealed ? 'revealed' : isHovered ? 'noticing' : 'peeking';
-  const isResting =
-    !isTalking && !isHeld && !isHovered && !isShaken && !reminders.first && conversation.state.status === 'idle';
+  const { status, proactivePrompt } = conversation.state;
+  const isPromptShown = proactivePrompt && shown?.descriptor.sourceKey === promptKey(proactivePrompt.id);
+  const isResting = !isTalking && !isHeld && !isHovered && !isShaken && !reminders.first && status === 'idle';
   const patrol = useDockPatrol({ docked: place.isDocked, eligible: place.layout === 'compact' && isResting });
+  const isOnPatrol = patrol.active || place.state?.patrolling === true;
 
-  useSpeaking(voice, { language, edge: place.state?.edge ?? null, isInteractive, isDistracted: card.isOpen });
+  useSpeaking(voice, {
+    language,
+    edge: place.state?.edge ?? null,
+    isInteractive,
+    isDistracted: card.isOpen || reactions.request !== null,
+  });
+  usePromptReaction(reactions, isInteractive && isPromptShown ? proactivePrompt : null);
+  useEffect(() => {
+    if (place.isDocked) reactions.interrupt();
+  }, [reactions, place.isDocked]);
   useComposerManners(composer, { dockMode, hasMoved, isDocked: place.isDocked });
   useRoomForWords({ isTalking: isTalking && !hasMoved, isFixed: isHeld || isPlaying });
   useProactiveManners({
@@ -95,7 +114,7 @@ export function PetApp() {
   return (
     <PetRoot
       {...{ pet, place, profile, isRevealed }}
-      isOnPatrol={patrol.active || place.state?.patrolling === true}
+      isOnPatrol={isOnPatrol}
       isFileDropActive={fileDrop.isActive}
       onPointerDown={onPointerDownAnywhere}
       onContextMenu={(event) => {
@@ -123,9 +142,20 @@ export function PetApp() {
         characterId={characterId}
         reveal={reveal}
         place={characterPlace({ edge: place.edge, layout: place.layout, characterId, reveal, isHeld })}
+        life={{
+          status: !isInteractive ? 'idle' : status === 'streaming' ? 'talking' : status,
+          docked: place.isDocked,
+          dockedPatrolling: isOnPatrol,
+          alt: petTexts[language].petImageAlt,
+          tapNonce,
+          reactionRequest: reactions.request,
+          onReactionFinish: reactions.finish,
+        }}
         {...bindings}
         onClick={() => {
           if (isShaken || pet.didMove() || pet.didActivateLift()) return;
+          reactions.interrupt();
+          setTapNonce((nonce) => nonce + 1);
           patrol.noteInteraction();
           tap.schedule(liftEnabled);
         }}
@@ -136,6 +166,7 @@ export function PetApp() {
         onPointerLeave={() => setHovered(false)}
         onPointerDown={(event) => {
           tap.cancel();
+          reactions.interrupt();
           patrol.noteInteraction();
           const isQuick = bindings.onPointerDown(event);
           if (isQuick && bubbles.active?.descriptor.kind === 'tap') bubbles.dismissActive();
@@ -147,9 +178,7 @@ export function PetApp() {
           composer={composer}
           language={language}
           petName={petName}
-          disabled={
-            card.isOpen || conversation.state.status === 'thinking' || conversation.state.status === 'streaming'
-          }
+          disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
           onSend={say}
           onFocusChange={setWriting}
         />

@@ -1,17 +1,22 @@
-import type { MouseEventHandler, PointerEventHandler, Ref } from 'react';
+import type { ComponentProps, MouseEventHandler, PointerEventHandler, Ref } from 'react';
 import type { CharacterId } from '../../../shared/values.ts';
+import { CharacterView } from './character/CharacterView.tsx';
 import type { characterPlace, Reveal } from './characterPlace.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
 import { usePetState } from './gestures/usePetInteractions.ts';
 import { inkOf } from './petLongPressModes/sceneValues.ts';
 import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
-import { StandInCharacter } from './StandInCharacter.tsx';
 
 interface PetFigureProps {
   pet: PetInteractions;
   characterId: CharacterId;
   place: ReturnType<typeof characterPlace>;
   reveal: Reveal;
+  /** What the character shows beside what a hand does to it. */
+  life: Pick<
+    ComponentProps<typeof CharacterView>,
+    'status' | 'docked' | 'dockedPatrolling' | 'alt' | 'tapNonce' | 'reactionRequest' | 'onReactionFinish'
+  >;
   ref?: Ref<HTMLDivElement>;
   onClick?: MouseEventHandler;
   onPointerDown?: PointerEventHandler<HTMLElement>;
@@ -22,8 +27,11 @@ interface PetFigureProps {
 }
 
 /** The character in its own window, with everything that is done to it there. */
-export function PetFigure({ pet, characterId, place, reveal, ...element }: PetFigureProps) {
-  const { gesturePhase, longPressMode, tossVisual, scene, dragLean, liftAngleDeg } = usePetState(pet, (state) => state);
+export function PetFigure({ pet, characterId, place, reveal, life, ...element }: PetFigureProps) {
+  const { dragging, gesturePhase, longPressMode, tossVisual, scene, dragLean, liftAngleDeg, shake } = usePetState(
+    pet,
+    (state) => state,
+  );
   const isCarried = gesturePhase === 'lifted' && longPressMode === 'toss';
   const isPlayedHere = scene !== null && longPressMode === 'wind-up';
   return (
@@ -36,12 +44,19 @@ export function PetFigure({ pet, characterId, place, reveal, ...element }: PetFi
     >
       <TossHoldOverlay pressing={gesturePhase === 'pressing'} lifted={isCarried} tossPhase={tossVisual.phase} />
       <div className="pet-view">
-        <StandInCharacter
+        <CharacterView
+          key={characterId}
+          {...life}
           characterId={characterId}
+          dragging={dragging}
           dragLean={dragLean}
           manipulationLifted={isCarried}
           manipulationAngleDeg={liftAngleDeg}
           tossVisual={tossVisual}
+          shake={shake}
+          onReady={() => console.info('原创角色已加载 ✓')}
+          onError={(error) => console.error('原创角色加载失败：', error)}
+          onReactionError={({ id }) => console.error('语义反应资源加载失败：', id)}
         />
       </div>
       {isPlayedHere && scene.draw(characterId, '')}

@@ -11,6 +11,7 @@ import { useDesktopConversation } from '../conversation/useDesktopConversation.t
 import { petApi } from '../petApi.ts';
 import type { PetPlace } from '../petPlace.ts';
 import { PetProfile } from '../petProfile.ts';
+import { useSemanticReactions } from '../reactions/useSemanticReactions.ts';
 import { PetReplies } from './petReplies.ts';
 import { PetSpeech, promptKey, type SpeechCircumstances } from './petSpeech.ts';
 import { ProactiveFeedback } from './proactiveFeedback.ts';
@@ -21,19 +22,31 @@ export type Voice = ReturnType<typeof useVoice>;
 /** Whatever the pet says, and whom it says it is. */
 export function useVoice(place: PetPlace) {
   const bubbles = useBubbleLifecycle();
-  const conversation = useDesktopConversation();
+  const reactions = useSemanticReactions();
+  const conversation = useDesktopConversation({
+    onDesktopRequestStarted: (key) => place.isFree && reactions.offer({ kind: 'chat-request-started', key }),
+    onDesktopRequestReady: (key) => reactions.withdraw({ kind: 'chat-request-started', key }),
+  });
   const [replies] = useState(() => new PetReplies({ api: petApi, bubbles, conversation }));
   const profile = useLive(
     () =>
       new PetProfile({
         api: petApi,
         onNewIdentity({ characterId, petName }) {
+          reactions.interrupt();
           replies.greetAs(characterId, petName);
           void introduceIfPossible(conversation);
         },
       }),
   );
-  const reminders = useLive(() => new ReminderDeliveries({ api: petApi, onCreated() {}, onCompleted() {} }));
+  const reminders = useLive(
+    () =>
+      new ReminderDeliveries({
+        api: petApi,
+        onCreated: (key) => reactions.offer({ kind: 'reminder-created', key }),
+        onCompleted: (key) => reactions.offer({ kind: 'reminder-completed', key }),
+      }),
+  );
   const feedback = useLive(
     () =>
       new ProactiveFeedback({
@@ -49,12 +62,12 @@ export function useVoice(place: PetPlace) {
     const news = new AgentNews({
       api: petApi,
       isFree: () => place.isFree,
-      react() {},
+      react: reactions.offer,
       show: bubbles.show,
       note: (events) => notices.add(events),
     });
     return news.start();
-  }, [place, bubbles, notices]);
+  }, [place, bubbles, notices, reactions]);
   return {
     bubbles,
     conversation,
@@ -62,6 +75,7 @@ export function useVoice(place: PetPlace) {
     feedback,
     replies,
     profile,
+    reactions,
     notices,
     speech,
     teller,

@@ -1,0 +1,34 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { CharacterAmbientMotionId } from '../../../../shared/characterResources/catalog.ts';
+import type { CharacterId } from '../../../../shared/values.ts';
+import { ambientMotionFor } from './characterPictures.ts';
+
+interface AmbientMotionProps {
+  characterId: CharacterId;
+  motion: CharacterAmbientMotionId;
+  /** Its own address makes the picture begin anew. */
+  revision: number;
+  onPlayingChange(playing: boolean): void;
+}
+
+/** A gesture of the whole figure. Until it can be seen, the character stays. */
+export function AmbientMotion({ characterId, motion, revision, onPlayingChange }: AmbientMotionProps) {
+  const [isPlaying, setPlaying] = useState(false);
+  const report = useEffectEvent(onPlayingChange);
+  useEffect(() => {
+    if (!isPlaying) return;
+    report(true);
+    return () => report(false);
+  }, [isPlaying]);
+  return (
+    <img
+      className="pet-ambient-motion"
+      src={`${ambientMotionFor(characterId, motion).animatedUrl}?ambientPlay=${revision}`}
+      alt=""
+      draggable={false}
+      data-ambient-motion-id={motion}
+      data-playing={isPlaying}
+      onLoad={() => setPlaying(true)}
+    />
+  );
+}

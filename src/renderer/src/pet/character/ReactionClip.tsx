@@ -1,0 +1,62 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { CharacterId } from '../../../../shared/values.ts';
+import type { ReactionRequest } from '../reactions/semanticReactions.ts';
+import { reactionStickerFor } from './characterPictures.ts';
+
+export interface ReactionResult {
+  request: ReactionRequest;
+  reason: 'completed' | 'error';
+}
+
+interface ReactionClipProps {
+  request: ReactionRequest;
+  characterId: CharacterId;
+  reducedMotion: boolean;
+  onPlayingChange(playing: boolean): void;
+  onFinish(result: ReactionResult): void;
+  onAssetError(request: ReactionRequest): void;
+}
+
+/** A sticker that stands in for the whole character while it plays, once. */
+export function ReactionClip(props: ReactionClipProps) {
+  const { request, characterId, reducedMotion, onPlayingChange, onFinish, onAssetError } = props;
+  const sticker = reactionStickerFor(characterId, request.id);
+  const isAnimated = sticker.supportsAnimation && !reducedMotion;
+  const lengthMs = isAnimated ? sticker.cycleMs : sticker.staticDisplayMs;
+  const [phase, setPhase] = useState<'loading' | 'playing' | 'over'>('loading');
+  const finish = useEffectEvent((reason: ReactionResult['reason']) => {
+    setPhase('over');
+    onFinish({ request, reason });
+  });
+  const report = useEffectEvent(onPlayingChange);
+
+  useEffect(() => {
+    if (phase !== 'playing') return;
+    report(true);
+    const timer = setTimeout(() => finish('completed'), lengthMs);
+    return () => {
+      clearTimeout(timer);
+      report(false);
+    };
+  }, [phase, lengthMs]);
+
+  if (phase === 'over') return null;
+  return (
+    <img
+      className="pet-reaction"
+      // Its own address makes an animated picture begin anew.
+      src={`${isAnimated ? sticker.animatedUrl : sticker.staticUrl}?reactionPlay=${request.nonce}`}
+      alt=""
+      draggable={false}
+      data-reaction-id={request.id}
+      data-reaction-mode={isAnimated ? 'animated' : 'static'}
+      data-reaction-phase={phase}
+      onLoad={() => setPhase('playing')}
+      onError={() => {
+        onAssetError(request);
+        setPhase('over');
+        onFinish({ request, reason: 'error' });
+      }}
+    />
+  );
+}

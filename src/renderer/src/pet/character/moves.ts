@@ -1,0 +1,165 @@
+import type { Off } from '../../../../shared/emitter.ts';
+import type { CharacterId } from '../../../../shared/values.ts';
+import type { PageTime } from '../gestures/turns.ts';
+import type { VisualBehavior } from './petBehavior.ts';
+
+/**
+ * What the pet repeats. An animation without an end would keep the processor busy also between two breaths; these
+ * moves are drawn step by step, and nothing is drawn until the next one.
+ */
+
+/** What a move changes: the elements that have a part, and the style by which it is moved. */
+const parts = {
+  figure: ['.pet-figure', 'transform'],
+  /** The fin, or the large and the small ornament. */
+  piece: ['.pet-piece-0', 'transform'],
+  smallPiece: ['.pet-piece-1', 'transform'],
+  mouth: ['.pet-mouth', 'transform'],
+  snore: ['.pet-snore', '--rise'],
+  /** The style sheet knows in which direction there is an edge to walk along. */
+  stroll: ['.pet-figure', '--stroll'],
+} as const;
+
+/** How a part stands when a share of the move is over. */
+type Pose = (share: number) => string;
+
+export interface Move {
+  periodMs: number;
+  /** For so long it is drawn; it rests for what is left of the period. */
+  drawnMs: number;
+  stepMs: number;
+  poses: Partial<Record<keyof typeof parts, Pose>>;
+  /** After so many times it is enough. */
+  times?: number;
+}
+
+const turn = (degrees: number) => `rotate(${degrees.toFixed(2)}deg)`;
+const stretch = (share: number) => `scale(${(1 - 0.4 * share).toFixed(4)}, ${(1 + share).toFixed(4)})`;
+/** From 0 to 1 and back. */
+const swell = (share: number) => Math.sin(Math.PI * share) ** 2;
+
+/** To one side, and a little less to the other. */
+const sway =
+  (degrees: number): Pose =>
+  (share) =>
+    turn(degrees * Math.sin(2 * Math.PI * share) * (1 - 0.5 * share));
+const rock =
+  (degrees: number): Pose =>
+  (share) =>
+    turn(degrees * Math.sin(2 * Math.PI * share));
+const breathe =
+  (depth: number): Pose =>
+  (share) =>
+    stretch(depth * swell(share));
+const hop =
+  (height: number): Pose =>
+  (share) =>
+    `translateY(${(-height * swell(share)).toFixed(2)}px) ${stretch(0.012 * height * (swell(share) - 0.5))}`;
+const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
+
+/** As the pet moves at rest: shortly, with a pause until the next time. */
+const atRest = (periodMs: number, poses: Move['poses'], drawnMs = 560): Move => ({
+  periodMs,
+  drawnMs,
+  stepMs: drawnMs / 8,
+  poses,
+});
+/** Without a pause, for as long as something goes on. */
+const lively = (periodMs: number, poses: Move['poses'], times?: number): Move => ({
+  periodMs,
+  drawnMs: periodMs,
+  stepMs: 40,
+  poses,
+  times,
+});
+
+type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
+
+const calm: Moves = {
+  mossbell: [atRest(4600, { piece: sway(7), figure: breathe(0.02) })],
+  brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }), atRest(3900, { smallPiece: sway(-7) })],
+};
+
+const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 1120)];
+
+const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
+  calm,
+  // A pointer that was left lying on the pet does not excite it for ever.
+  hovered: {
+    mossbell: [lively(1100, { figure: hop(4) }, 8), lively(680, { piece: sway(10) }, 13)],
+    brindel: [lively(1100, { figure: hop(4), piece: sway(6), smallPiece: sway(-8) }, 8)],
+  },
+  thinking: {
+    mossbell: [lively(1700, { figure: rock(2.5), piece: rock(-5) })],
+    brindel: [
+      lively(1700, { figure: rock(2.5) }),
+      lively(1550, { smallPiece: rock(7) }),
+      lively(1850, { piece: rock(6) }),
+    ],
+  },
+  talking: {
+    mossbell: [lively(720, { figure: hop(2.5), piece: rock(6) }), lively(260, { mouth: chew })],
+    brindel: [
+      lively(720, { figure: hop(2.5) }),
+      lively(260, { mouth: chew }),
+      lively(820, { piece: rock(5), smallPiece: rock(-6) }),
+    ],
+  },
+  sleeping: { mossbell: asleep, brindel: asleep },
+};
+
+const strolling = [lively(3200, { stroll: (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px` })];
+const hanging = [lively(2200, { figure: rock(6) })];
+
+interface MoveOccasion {
+  characterId: CharacterId;
+  behavior: VisualBehavior;
+  /** It hangs from a hand. */
+  isHeld: boolean;
+  isOnPatrol: boolean;
+}
+
+export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOccasion): readonly Move[] {
+  if (isHeld) return hanging;
+  return isOnPatrol ? strolling : (byBehavior[behavior]?.[characterId] ?? []);
+}
+
+/** Plays moves until it is told to end; then every part stands as its style sheet has it. */
+export function playMoves(view: HTMLElement, moves: readonly Move[], time: PageTime): Off {
+  const ends = moves.map((move) => playMove(view, move, time));
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+function playMove(
+  view: HTMLElement,
+  { periodMs, drawnMs, stepMs, poses, times = Infinity }: Move,
+  time: PageTime,
+): Off {
+  const steps = Math.round(drawnMs / stepMs);
+  const moved = (Object.keys(poses) as (keyof typeof parts)[]).map((part) => {
+    const [selector, property] = parts[part];
+    return { style: view.querySelector<HTMLElement | SVGElement>(selector)?.style, property, pose: poses[part]! };
+  });
+  const draw = (step: number) => {
+    for (const { style, property, pose } of moved) style?.setProperty(property, pose(step / steps));
+  };
+  const clear = () => {
+    for (const { style, property } of moved) style?.removeProperty(property);
+  };
+  let waiting: Off = () => {};
+  const play = (step: number, played: number) => {
+    if (played === times) return clear();
+    draw(step);
+    const isLast = step === steps;
+    waiting = time.after(isLast ? Math.max(stepMs, periodMs - drawnMs) : stepMs, () =>
+      play(isLast ? 1 : step + 1, played + (isLast ? 1 : 0)),
+    );
+  };
+  waiting = time.after(periodMs > drawnMs ? periodMs / 2 : 0, () => play(1, 0));
+  return () => {
+    waiting();
+    clear();
+  };
+}

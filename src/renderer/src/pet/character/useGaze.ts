@@ -1,0 +1,46 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { clamp } from '../../../../shared/curves.ts';
+
+/** How far the lights in the eyes wander. */
+const reachPx = { x: 1.8, y: 1.4 };
+
+/** The eyes follow the pointer, at most once a frame and without drawing the character anew. */
+export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean): void {
+  const look = useEffectEvent((pointer: { x: number; y: number } | null) => {
+    const element = view.current;
+    if (!element) return;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const share = (distance: number, size: number) => clamp(distance / (0.42 * size), -1, 1);
+    const [x, y] =
+      pointer && isAllowed
+        ? [share(pointer.x - left - width / 2, width), share(pointer.y - top - height / 2, height)]
+        : [0, 0];
+    const offsets = { '--look-x': `${(x * reachPx.x).toFixed(2)}px`, '--look-y': `${(y * reachPx.y).toFixed(2)}px` };
+    for (const [name, offset] of Object.entries(offsets)) {
+      if (element.style.getPropertyValue(name) !== offset) element.style.setProperty(name, offset);
+    }
+  });
+
+  useEffect(() => {
+    if (!isAllowed) look(null);
+  }, [isAllowed]);
+
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    let frame = 0;
+    addEventListener(
+      'pointermove',
+      ({ clientX: x, clientY: y }) => {
+        cancelAnimationFrame(frame);
+        frame = requestAnimationFrame(() => look({ x, y }));
+      },
+      { signal },
+    );
+    addEventListener('blur', () => look(null), { signal });
+    return () => {
+      listening.abort();
+      cancelAnimationFrame(frame);
+    };
+  }, []);
+}

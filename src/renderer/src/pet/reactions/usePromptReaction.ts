@@ -1,0 +1,21 @@
+import { useEffect } from 'react';
+import type { ProactivePrompt } from '../../../../shared/proactive.ts';
+import type { SemanticEventKind } from './semanticReactions.ts';
+import type { SemanticReactions } from './useSemanticReactions.ts';
+
+function eventOf(prompt: ProactivePrompt): SemanticEventKind {
+  const isBedtime =
+    prompt.origin === 'routine-reminder' && prompt.moment === 'night' && prompt.reminderType === 'sleep';
+  return isBedtime ? 'bedtime-routine-presented' : 'proactive-prompt-received';
+}
+
+/** What the pet says of its own accord comes with a gesture, for as long as it is shown. */
+export function usePromptReaction({ offer, withdraw }: SemanticReactions, shown: ProactivePrompt | null): void {
+  const kind = shown && eventOf(shown);
+  const key = shown?.id;
+  useEffect(() => {
+    if (!kind || !key) return;
+    offer({ kind, key });
+    return () => withdraw({ kind, key });
+  }, [offer, withdraw, kind, key]);
+}
