@@ -19,7 +19,7 @@ const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool', 'git'],
+  tests: ['xdotool', 'x11-xserver-utils', 'git'],
   bench: ['x11-utils'],
 };
 

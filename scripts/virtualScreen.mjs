@@ -108,6 +108,19 @@ export class VirtualScreen {
     if (!this.#options.folder) await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
+  /** At most as large as the screen was at its start. @param {{ width: number, height: number }} size */
+  async resize({ width, height }) {
+    const name = `${width}x${height}`;
+    const set = (/** @type {string[]} */ ...change) => run('xrandr', change, { env: this.environment });
+    const { stdout } = await set();
+    if (!stdout.includes(` ${name} `)) {
+      const [across, down] = [String(width), String(height)];
+      await set('--newmode', name, '0', across, '0', '0', across, down, '0', '0', down);
+      await set('--addmode', 'screen', name);
+    }
+    await set('--output', 'screen', '--mode', name);
+  }
+
   /** The picture as the server keeps it: for who only wants to know whether something has changed. */
   frame() {
     return readFile(join(this.runtime, 'Xvfb_screen0'));

@@ -1,5 +1,14 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { Desktop, DesktopWindow, Point, WindowEvents, WindowOptions } from '../../src/shell/desktop.ts';
+import { encodePng } from '../../scripts/png.mjs';
+import type {
+  Desktop,
+  DesktopWindow,
+  Point,
+  PowerEvents,
+  Size,
+  WindowEvents,
+  WindowOptions,
+} from '../../src/shell/desktop.ts';
 import { until } from '../harness/until.ts';
 
 /** A desktop to try, and someone who does on it what only a user or a page can do. */
@@ -16,11 +25,21 @@ export interface Trial {
   /** What the page has heard on the channel "news". */
   heard(window: DesktopWindow): unknown[][];
   pointAt(place: Point): Promise<void>;
+  /** The user gives the primary display another size. */
+  resizeDisplay(size: Size): Promise<void>;
+  clickTray(): Promise<void>;
+  chooseInTray(label: string): Promise<void>;
+  /** The newest one. */
+  clickNotification(): Promise<void>;
+  dismissNotification(): Promise<void>;
+  power(event: keyof PowerEvents): Promise<void>;
   pressShortcut(accelerator: string): Promise<void>;
   /** In the dialog of this title. */
   pressEscape(title: string): Promise<void>;
   end(): Promise<void>;
 }
+
+const icon = encodePng(1, 1, Uint8Array.of(90, 160, 120));
 
 /** Long enough for news that must not come. */
 const settled = () => new Promise((resolve) => setTimeout(resolve, 300));
@@ -195,6 +214,73 @@ export function desktopContract(open: () => Promise<Trial>): void {
     expect(screen.getDisplayMatching({ x: x + width - 10, y, width: 500, height: 10 })).toEqual(primary);
     await trial.pointAt({ x: 123, y: 45 });
     expect(await screen.getCursorScreenPoint()).toEqual({ x: 123, y: 45 });
+  });
+
+  test('a display that changes says so', async () => {
+    const { screen } = desktop;
+    const { id, bounds } = screen.getPrimaryDisplay();
+    const news: unknown[] = [];
+    const off = screen.on('display-metrics-changed', (display, changed) => {
+      news.push([display.id, display.bounds.width, changed]);
+    });
+    await trial.resizeDisplay({ width: 1024, height: 768 });
+    await until('the news', () => news.length === 1);
+    expect(news).toEqual([[id, 1024, ['bounds', 'workArea']]]);
+    expect(screen.getPrimaryDisplay().bounds).toEqual({ x: 0, y: 0, width: 1024, height: 768 });
+    off();
+    await trial.resizeDisplay(bounds);
+    await until('the old size', () => screen.getPrimaryDisplay().bounds.width === bounds.width);
+    expect(news).toHaveLength(1);
+  });
+
+  test('the icon in the panel takes clicks and has a menu that can be replaced', async () => {
+    const tray = desktop.tray.create(icon);
+    const heard: string[] = [];
+    const choose = (label: string) => ({ label, click: () => heard.push(label) });
+    tray.on('click', () => heard.push('click'));
+    tray.setToolTip('Trial');
+    tray.setContextMenu([choose('Feed_me'), { type: 'separator' }, choose('Pat')]);
+    await trial.clickTray();
+    await trial.chooseInTray('Feed_me');
+    tray.setContextMenu([choose('Good night')]);
+    await trial.chooseInTray('Good night');
+    await until('all choices', () => heard.length === 3);
+    expect(heard).toEqual(['click', 'Feed_me', 'Good night']);
+    tray.destroy();
+  });
+
+  test('notifications are clicked, put away by the user and closed by the program', async () => {
+    const { notifications } = desktop;
+    expect(notifications.isSupported()).toBe(true);
+    const heard: string[] = [];
+    const show = (title: string) => {
+      const notification = notifications.show({ id: title, title, body: 'Drink <b>water</b>' });
+      notification.on('click', () => heard.push(`${title} clicked`));
+      notification.on('close', () => heard.push(`${title} closed`));
+      return notification;
+    };
+    show('first');
+    await trial.clickNotification();
+    await trial.dismissNotification();
+    await until('the first one to end', () => heard.length === 2);
+    const second = show('second');
+    await settled();
+    second.close();
+    await until('the second one to end', () => heard.length === 3);
+    expect(heard).toEqual(['first clicked', 'first closed', 'second closed']);
+  });
+
+  test('sleep and lock are told to those who listen', async () => {
+    const heard: string[] = [];
+    const events = ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const;
+    const ends = events.map((event) => desktop.powerMonitor.on(event, () => heard.push(event)));
+    for (const event of events) await trial.power(event);
+    await until('all news', () => heard.length === events.length);
+    expect(heard).toEqual(events);
+    for (const end of ends) end();
+    await trial.power('suspend');
+    await settled();
+    expect(heard).toHaveLength(events.length);
   });
 
   test('secrets come back as they were, and look like nothing', async () => {

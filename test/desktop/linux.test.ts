@@ -1,4 +1,7 @@
+import { spawn } from 'node:child_process';
+import { on } from 'node:events';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { vi } from 'vitest';
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
@@ -8,9 +11,30 @@ import { desktopContract } from './contract.ts';
 
 const keys: Record<string, string> = { 'CommandOrControl+Alt+L': 'ctrl+alt+l' };
 
+/** A panel, a notification server and a login manager, which do what they are told. */
+async function startSession(environment: Record<string, string>) {
+  const program = spawn('gjs', [join(import.meta.dirname, '../fakes/session.js')], {
+    env: environment,
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const answers = on(createInterface(program.stdout), 'line');
+  await answers.next();
+  return async (...order: unknown[]): Promise<void> => {
+    // An icon takes a moment to reach the panel.
+    await until(`the session to ${order.join(' ')}`, async () => {
+      program.stdin.write(`${JSON.stringify(order)}\n`);
+      const { value } = await answers.next();
+      return value?.[0] === 'done';
+    });
+  };
+}
+
 desktopContract(async () => {
   const screen = await startVirtualScreen();
-  Object.assign(process.env, screen.environment);
+  // The news of sleep come on the system's own bus, where a test has no say.
+  const environment = { ...screen.environment, DBUS_SYSTEM_BUS_ADDRESS: screen.environment.DBUS_SESSION_BUS_ADDRESS };
+  Object.assign(process.env, environment);
+  const session = await startSession(environment);
   // The application may quit; the test goes on.
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
@@ -41,6 +65,13 @@ desktopContract(async () => {
     missingPage: () => 'missing.html',
     heard: (window) => heard.get(window.page) ?? [],
     pointAt: (place) => hand.move(place),
+    resizeDisplay: (size) => screen.resize(size),
+    clickTray: () => session('clickTray'),
+    chooseInTray: (label) => session('chooseInTray', label),
+    clickNotification: () => session('clickNotification'),
+    dismissNotification: () => session('dismissNotification'),
+    power: (event) =>
+      event.endsWith('screen') ? session('lock', event === 'lock-screen') : session('sleep', event === 'suspend'),
     pressShortcut: (accelerator) => hand.key(keys[accelerator] ?? accelerator),
     async pressEscape(title) {
       await hand.takeUp(title);

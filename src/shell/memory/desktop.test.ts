@@ -1,6 +1,6 @@
 import { desktopContract } from '../../../test/desktop/contract.ts';
 import type { DesktopWindow } from '../desktop.ts';
-import { MemoryDesktop } from './index.ts';
+import { display, MemoryDesktop } from './index.ts';
 import type { MemoryWindow } from './windows.ts';
 
 const pageOf = (window: DesktopWindow) => (window as MemoryWindow).page;
@@ -21,6 +21,15 @@ desktopContract(async () => {
     async pointAt(place) {
       desktop.screen.cursor = place;
     },
+    async resizeDisplay({ width, height }) {
+      const { id } = desktop.screen.getPrimaryDisplay();
+      desktop.screen.change(display(id, { x: 0, y: 0, width, height }));
+    },
+    clickTray: async () => desktop.tray.icons.at(-1)?.emit('click'),
+    chooseInTray: async (label) => void desktop.tray.icons.at(-1)?.chooseMenu(label),
+    clickNotification: async () => desktop.notifications.shown.at(-1)?.emit('click'),
+    dismissNotification: async () => desktop.notifications.shown.at(-1)?.close(),
+    power: async (event) => desktop.powerMonitor.emit(event),
     pressShortcut: async (accelerator) => void desktop.globalShortcut.press(accelerator),
     pressEscape: async () => {},
     end: async () => {},
