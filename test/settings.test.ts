@@ -121,14 +121,53 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
 });
 
-test('a switch that cannot be turned says so and goes back', async () => {
+test('each character keeps the name it was given, and what cannot be stored says so and stays as it was', async () => {
   const pet = await startPet({ home: { '.config/autostart': 'A file where a folder should be' } });
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
+  const name = { css: '#settings-panel-pet .saved-field input' };
+  const config = () => settings.evaluate<PublicConfig>('api.getConfig()');
+
+  await settings.fill(name, 'Moss');
+  await pet.hand.key('Return');
+  await until('the name', async () => (await config()).petName === 'Moss');
+  await settings.click('Brindel');
+  await until('the other name', () => settings.evaluate(`document.querySelector('${name.css}').value === '莓果果'`));
+  expect(await config()).toMatchObject({ activeCharacterId: 'brindel', petName: '莓果果' });
+  await settings.click('Little Tuftling');
+  await until('the old name', () => settings.evaluate(`document.querySelector('${name.css}').value === 'Moss'`));
+
   await settings.click('Preferences');
+  await settings.fill({ css: '#settings-panel-preferences .saved-field input' }, 'a/b');
+  await settings.click('Save Inbox');
+  const isTold = (reason: string) =>
+    until(reason, () => settings.evaluate(`document.querySelector('.feedback').textContent.includes('${reason}')`));
+  await isTold('Something went wrong');
+  expect(await config()).toMatchObject({ desktopArchiveFolderName: '绒绒团收纳箱' });
   await settings.click('Launch at login');
-  await until('the reason', () =>
-    settings.evaluate(`document.querySelector('.feedback').textContent.includes('autostart')`),
-  );
+  await isTold('autostart');
   expect(await settings.evaluate(`document.querySelector('#settings-panel-preferences .switch').checked`)).toBe(false);
+});
+
+test('the history is saved, put aside and cleared as the user says, and a question that is declined changes nothing', async () => {
+  const pet = await startPet();
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  const [decline, confirm] = [0, 1];
+  await settings.click('Chat & History');
+  await settings.click('Enable encrypted local history');
+  await settings.see('Encrypted on this device');
+
+  await pet.answerDialog(decline);
+  await settings.click('Stop saving');
+  await until('the question', async () => (await pet.shown()).dialogs.length === 1);
+  await settings.see('Encrypted on this device');
+  await pet.answerDialog(confirm);
+  await settings.click('Stop saving');
+  await settings.see(/^Older encrypted history: 0 conversations/);
+
+  await pet.answerDialog(confirm);
+  await settings.click('Clear all local chats');
+  await settings.miss(/^Older encrypted history/);
+  await settings.miss('Clear all local chats');
 });
