@@ -10,10 +10,14 @@ import { quietMinute } from './figures/quietMinute.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
+import { lapFrames, lapWork, tossFrames, tossWork } from './figures/travels.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
 const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay];
-const featureFigures: FeatureFigure[] = [historyList, historyOpening, historyTurn, replyDelay, chatMemory];
+const featureFigures: FeatureFigure[] = [
+  ...[tossFrames, tossWork, lapFrames, lapWork],
+  ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory],
+];
 
 const row = (...cells: string[]) =>
   console.log(cells.map((cell, column) => (column ? cell.padStart(11) : cell.padEnd(24))).join(''));

@@ -6,7 +6,7 @@ import { Pet } from '../test/harness/application.ts';
 import { until } from '../test/harness/until.ts';
 import { ageOf, familyOf } from './processes.ts';
 
-const beforeMain = { NODE_OPTIONS: `--import=${pathToFileURL(join(import.meta.dirname, 'eventLoop.js'))}` };
+const beforeMain = { NODE_OPTIONS: `--import=${pathToFileURL(join(import.meta.dirname, 'recordMain.js'))}` };
 
 /** Something that is measured: the pet, or the bare page. Both live on the same kind of screen. */
 export interface Subject {

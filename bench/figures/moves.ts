@@ -1,12 +1,10 @@
 import { execFile, spawn } from 'node:child_process';
-import { readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
-import { until } from '../../test/harness/until.ts';
 import type { Figure } from '../figure.ts';
 import { percentile } from '../repeat.ts';
 import type { Subject } from '../subject.ts';
+import { watchMain } from '../watchMain.ts';
 
 const run = promisify(execFile);
 const moves = 600;
@@ -55,13 +53,5 @@ export const eventLoopDelay: Figure = {
   name: 'Moving, main busy',
   unit: 'ms',
   goal: { value: 5 },
-  async measure(subject) {
-    const { pid } = subject.pet;
-    const record = join(subject.screen.userData, 'event-loop-delay');
-    await rm(record, { force: true });
-    process.kill(pid, 'SIGUSR2');
-    await wander(subject);
-    process.kill(pid, 'SIGUSR2');
-    return Number(await until('the delay', () => readFile(record, 'utf8').catch(() => null)));
-  },
+  measure: async (subject) => (await watchMain(subject, () => wander(subject))).eventLoopDelay,
 };
