@@ -73,7 +73,9 @@ function installPackages(names) {
     install.unshift('sudo');
   }
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  show(...install.slice(0, install.indexOf('install')), 'update', '-q');
+  // One source that cannot be reached is no reason to give up.
+  const [command = '', ...update] = [...install.slice(0, install.indexOf('install')), 'update', '-q'];
+  spawnSync(command, update, { stdio: 'inherit' });
   show(...install);
 }
 

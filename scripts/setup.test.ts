@@ -1,0 +1,24 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+test('what the system lacks is named and installed, or the line to do so is shown', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vantrel-setup-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const program = (name: string, script: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  program('dpkg-query', `printf 'gjs installed\\nxvfb config-files\\n'`);
+  program('sudo', 'exit 1');
+  program('apt-get', `echo "apt-get $*"; exit 100`);
+
+  const { status, output } = spawnSync('node', [join(import.meta.dirname, 'start.mjs')], {
+    env: { ...process.env, PATH: `${folder}:${process.env.PATH}`, DISPLAY: '' },
+    encoding: 'utf8',
+  });
+  const said = output.join('');
+  expect(status).toBe(1);
+  expect(said).toMatch(/missing: gir1.2-gtk-3.0 .* xvfb openbox/);
+  expect(said).toMatch(/apt-get install -y --no-install-recommends gir1.2-gtk-3.0 .* xvfb openbox/);
+});
