@@ -67,7 +67,9 @@ export class Hand {
   }
 
   type(text: string): Promise<void> {
-    return this.#do('type', '--delay', '10', '--', text);
+    // A letter that no key has needs its time: the keyboard is given one for it.
+    const delay = /^[ -~]*$/.test(text) ? '10' : '120';
+    return this.#do('type', '--delay', delay, '--', text);
   }
 
   async #do(...command: string[]): Promise<void> {

@@ -89,7 +89,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       {!isProposal && <p className="reminder-proposal-issue">{texts.issue[interpretation.fields.issue]}</p>}
       {!needsPreview && <p className="reminder-proposal-schedule">{scheduleLine(interpretation, language)}</p>}
       <label className="field reminder-proposal-text">
-        {texts.textLabel}
+        <span>{texts.textLabel}</span>
         <textarea
           className="input"
           rows={2}
@@ -101,7 +101,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       </label>
       <div className="reminder-proposal-when">
         <label className="field">
-          {texts.recurrenceLabel}
+          <span>{texts.recurrenceLabel}</span>
           <select
             className="input"
             value={fields.recurrence}
@@ -120,7 +120,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
         </label>
         {fields.recurrence === 'once' && (
           <label className="field">
-            {texts.dateLabel}
+            <span>{texts.dateLabel}</span>
             <input
               className="input"
               type="date"
@@ -132,7 +132,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
           </label>
         )}
         <label className="field">
-          {texts.timeLabel}
+          <span>{texts.timeLabel}</span>
           <input
             className="input"
             type="time"

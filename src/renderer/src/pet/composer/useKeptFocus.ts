@@ -15,9 +15,9 @@ export function useKeptFocus(state: string) {
     onFocus: ({ currentTarget }: FocusEvent) => {
       last.current = currentTarget;
     },
-    // Without a next element the focus did not go, it was lost.
+    // Without a next element the focus did not go, it was lost; and a dialog only borrows it.
     onBlur: ({ relatedTarget }: FocusEvent) => {
-      if (relatedTarget) last.current = null;
+      if (relatedTarget && !relatedTarget.closest('[aria-modal]')) last.current = null;
     },
   };
 }

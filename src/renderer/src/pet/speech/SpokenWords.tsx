@@ -99,9 +99,7 @@ function actionsFor(shown: BubbleEntry, { language, bubbles, conversation, remin
           {prompt?.origin === 'companion' && (
             <FeedbackActions language={language} feedback={feedback} promptId={prompt.id} />
           )}
-          <Action look="quiet" onClick={close}>
-            {texts.proactiveDismiss}
-          </Action>
+          <Action onClick={close}>{texts.proactiveDismiss}</Action>
         </>
       );
     }

@@ -1,0 +1,111 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type FakeProvider, startFakeProvider } from './fakes/provider.ts';
+import { filesWith } from './harness/filesWith.ts';
+import { type Pet, startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+
+async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const pet = await startPet({ environment: { VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
+  return { pet, provider };
+}
+
+/** Opens the composer with the keyboard alone, which finds it wherever the last talk has left it. */
+async function openComposer(pet: Pet): Promise<void> {
+  const page = await pet.window('pet');
+  await until('the keyboard to be in the composer', async () => {
+    const at = await page.evaluate<string>('document.activeElement.className || document.activeElement.tagName');
+    if (at !== 'INPUT') await pet.hand.key(at === 'dock-launcher' ? 'Return' : 'Tab');
+    return at === 'INPUT';
+  });
+}
+
+async function say(pet: Pet, text: string): Promise<void> {
+  await openComposer(pet);
+  await pet.hand.type(text);
+  await pet.hand.key('Return');
+}
+
+const lastWords = ({ requests }: FakeProvider) => requests.at(-1)?.body.messages.at(-1)?.content;
+
+test('whoever types to the pet is answered word by word, can stop it, and goes on', async () => {
+  const { pet, provider } = await startTalk();
+  const page = await pet.window('pet');
+  let isHeard = false;
+  function* story() {
+    yield 'Once upon ';
+    while (!isHeard) yield '';
+    yield 'a time';
+  }
+  provider.reply = { text: story(), pauseMs: 30, end: 'stall' };
+  await say(pet, 'Tell me a story');
+  await page.see('Once upon');
+  isHeard = true;
+  await page.see('Once upon a time');
+  await page.click('Stop');
+  await page.see({ css: '.bubble-result' });
+  await page.miss('Stop');
+  await page.click('Copy');
+  await page.see('✓ Copied');
+  expect(await pet.shown()).toMatchObject({ clipboard: 'Once upon a time' });
+
+  provider.reply = { text: ['好呀', '！'] };
+  await say(pet, '你好，绒绒团');
+  await page.see('好呀！');
+  expect(lastWords(provider)).toBe('你好，绒绒团');
+
+  // An input method puts a word together; the Return that ends it sends nothing yet.
+  await openComposer(pet);
+  await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
+  await until('the word to stand there', () => page.evaluate(`document.querySelector('.dock input').value === '你'`));
+  expect(provider.requests).toHaveLength(2);
+  await pet.hand.key('Return');
+  await until('the word to be sent', () => lastWords(provider) === '你');
+});
+
+test('the pet says what keeps it from answering, and answers as soon as it can', async () => {
+  const { pet, provider } = await startTalk();
+  const page = await pet.window('pet');
+  for (const [reply, words] of [
+    [{ status: 401 }, /^😖 Invalid API key or insufficient permission/],
+    [{ status: 429 }, /^😖 .*your quota\/balance is used up/],
+    [{ text: ['Here I am'] }, /^Here I am$/],
+  ] as const) {
+    provider.reply = reply;
+    await say(pet, 'Hello');
+    await page.see(words);
+  }
+  await provider.close();
+  await say(pet, 'Hello?');
+  await page.see(/^😖 Something went wrong during the chat/);
+});
+
+test('nothing is written before the user was asked; then the talk goes on where it was', async () => {
+  const { pet, provider } = await startTalk();
+  const { userData } = pet.screen;
+  const page = await pet.window('pet');
+  provider.reply = { text: ['Nice to meet you'] };
+  await say(pet, 'I am called Zephyrine');
+  await page.see('Nice to meet you');
+  expect([existsSync(join(userData, 'chat')), filesWith('Zephyrine', userData)]).toEqual([false, []]);
+
+  await pet.chooseInTray('Conversation Center…');
+  const center = await pet.window('chat');
+  const request = { mode: 'encrypted', importCurrentSession: true };
+  expect(await center.evaluate(`api.setConversationMode(${JSON.stringify(request)})`)).toMatchObject({ ok: true });
+  expect(await pet.quit()).toBe(0);
+  await pet.start();
+  await pet.hush();
+  provider.reply = { text: ['Zephyrine!'] };
+  await say(pet, 'What am I called?');
+  await (await pet.window('pet')).see('Zephyrine!');
+  expect(
+    provider.requests
+      .at(-1)
+      ?.body.messages.map(({ content }) => content)
+      .slice(-3),
+  ).toEqual(['I am called Zephyrine', 'Nice to meet you', 'What am I called?']);
+});
