@@ -28,17 +28,19 @@ interface PetFigureProps {
 
 /** The character in its own window, with everything that is done to it there. */
 export function PetFigure({ pet, characterId, place, reveal, life, ...element }: PetFigureProps) {
-  const { dragging, gesturePhase, longPressMode, tossVisual, scene, dragLean, liftAngleDeg, shake } = usePetState(
-    pet,
-    (state) => state,
-  );
-  const isCarried = gesturePhase === 'lifted' && longPressMode === 'toss';
-  const isPlayedHere = scene !== null && longPressMode === 'wind-up';
+  const dragging = usePetState(pet, (state) => state.dragging);
+  const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
+  const dragLean = usePetState(pet, (state) => state.dragLean);
+  const liftAngleDeg = usePetState(pet, (state) => state.liftAngleDeg);
+  const tossVisual = usePetState(pet, (state) => state.tossVisual);
+  const shake = usePetState(pet, (state) => state.shake);
+  const isCarried = usePetState(pet, (state) => state.gesturePhase === 'lifted' && state.longPressMode === 'toss');
+  const scene = usePetState(pet, (state) => (state.longPressMode === 'wind-up' ? state.scene : null));
   return (
     <div
       className="pet-drag"
       data-reveal={reveal}
-      data-is-played={isPlayedHere}
+      data-is-played={scene !== null}
       style={{ ...place, '--ink': inkOf(characterId) }}
       {...element}
     >
@@ -59,7 +61,7 @@ export function PetFigure({ pet, characterId, place, reveal, life, ...element }:
           onReactionError={({ id }) => console.error('语义反应资源加载失败：', id)}
         />
       </div>
-      {isPlayedHere && scene.draw(characterId, '')}
+      {scene?.draw(characterId, '')}
     </div>
   );
 }

@@ -1,9 +1,12 @@
 import fc from 'fast-check';
+import type { ReactElement } from 'react';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
 import { defaultInteractionPackRegistry, type LongPressModeId } from '../../../../shared/interactionPacks.ts';
 import { idleTossVisual, type LiftMode, type LiftStartResult } from '../../../../shared/petWindow.ts';
+import type { BubbleDriftVisual } from '../petLongPressModes/bubbleDrift/bubbleDriftModel.ts';
 import { longPressModes } from '../petLongPressModes/longPressModes.ts';
+import type { SceneProps } from '../petLongPressModes/sceneMode.ts';
 import { PetInteractions, type PetSurroundings } from './petInteractions.ts';
 
 const stage = { displayId: 1, width: 1920, height: 1080, homeAnchor: { x: 0.5, y: 0.5 } };
@@ -268,6 +271,22 @@ test('a refused lift shows what is held and plays nothing', async () => {
     expect(desk.pet.state).toMatchObject(atRest);
     expect(desk.calls).toEqual(calls);
   }
+});
+
+test('a bubble feels no wind from moves that were reckoned before the window became its stage', async () => {
+  const desk = new Desk('bubble');
+  const windEnergy = () =>
+    (desk.pet.state.scene!.draw('mossbell', '') as ReactElement<SceneProps<BubbleDriftVisual>>).props.visual.windEnergy;
+  desk.press(1);
+  await desk.wait(50);
+  desk.pet.move({ ...desk.sample, point: { x: 3300, y: 1700 }, pageCorner: { x: 340, y: 312 } }, 4);
+  await desk.wait(16);
+  desk.pet.move(desk.sample, 4);
+  expect(windEnergy()).toBe(0);
+  desk.pointer = { x: 600, y: 400 };
+  await desk.wait(16);
+  desk.pet.move(desk.sample, 4);
+  expect(windEnergy()).toBeGreaterThan(0);
 });
 
 test('a mode says what to do the first time only', async () => {

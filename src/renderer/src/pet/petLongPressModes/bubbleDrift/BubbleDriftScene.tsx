@@ -4,12 +4,20 @@ import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../scen
 import './BubbleDriftScene.css';
 import type { BubbleDriftVisual } from './bubbleDriftModel.ts';
 
+/** The bubble that held the pet closes with a gulp, instead of vanishing and growing again. */
+function shellOf({ phase, bubbleOpacity, bubbleScaleX, bubbleScaleY }: BubbleDriftVisual) {
+  if (phase !== 'sealing') return { opacity: bubbleOpacity, scaleX: bubbleScaleX, scaleY: bubbleScaleY };
+  const gulp = (scale: number) => 1 - 0.35 * (1 - scale);
+  return { opacity: Math.max(0.78, bubbleOpacity), scaleX: gulp(bubbleScaleX), scaleY: gulp(bubbleScaleY) };
+}
+
 const sparkle = 'M13 2 L16 10 L24 13 L16 16 L13 24 L10 16 L2 13 L10 10 Z';
 
 export function BubbleDriftScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<BubbleDriftVisual>) {
   const size = stageSizeOf(stage);
   const characterSize = sizeOnStage(size, 0.18, 132, 178);
   const { airflow, characterAnchor, homeAnchor } = visual;
+  const shell = shellOf(visual);
   return (
     <StageScene
       className="pet-bubble-drift-scene"
@@ -35,9 +43,9 @@ export function BubbleDriftScene({ characterId, visual, stage, hintVisible, hint
         '--bubble-shell-size': px(1.16 * characterSize),
         '--bubble-character-rotation': deg(visual.characterRotationDeg),
         '--bubble-character-opacity': factor(visual.characterOpacity),
-        '--bubble-shell-opacity': factor(visual.bubbleOpacity),
-        '--bubble-shell-scale-x': factor(visual.bubbleScaleX),
-        '--bubble-shell-scale-y': factor(visual.bubbleScaleY),
+        '--bubble-shell-opacity': factor(shell.opacity),
+        '--bubble-shell-scale-x': factor(shell.scaleX),
+        '--bubble-shell-scale-y': factor(shell.scaleY),
         '--bubble-shell-rotation': deg(visual.bubbleRotationDeg),
         '--bubble-airflow-angle': deg((Math.atan2(airflow.y, airflow.x) * 180) / Math.PI),
         '--bubble-airflow-length': px(26 + 42 * visual.windEnergy),
@@ -51,7 +59,7 @@ export function BubbleDriftScene({ characterId, visual, stage, hintVisible, hint
         <div className="pet-stage-actor">
           <img src={neutralUrlOf(characterId)} alt="" draggable={false} />
         </div>
-        <svg className="pet-bubble-shell" viewBox="0 0 120 120" aria-hidden="true">
+        <svg className="pet-bubble-shell" viewBox="-10 -10 140 140" aria-hidden="true">
           <circle className="pet-bubble-film" cx="60" cy="60" r="57" />
           <circle className="pet-bubble-rim" cx="60" cy="60" r="52.5" />
           <path className="pet-bubble-blush" d="M106 82 A52.5 52.5 0 0 1 78 109" />
