@@ -8,7 +8,7 @@ import { StandIn } from './standIn.ts';
 /** The time in which a compositor shows a change. */
 const seen = 25;
 /** A page that has not drawn itself by then is shown as it is. */
-const patience = 250;
+const patience = 1500;
 
 /**
  * Gives a transparent window another size. Its old picture would stand at the
