@@ -1,5 +1,7 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
 
 test('the pet comes to the desktop, and goes home in order', async () => {
   const pet = await startPet();
@@ -10,6 +12,24 @@ test('the pet comes to the desktop, and goes home in order', async () => {
   await pet.start();
   await pet.hush();
   expect(await (await pet.window('pet')).bounds()).toEqual(bounds);
+});
+
+test('nothing of the pet lives on when its main process is killed', async () => {
+  const pet = await startPet();
+  const others = () =>
+    readdirSync('/proc').filter((entry) => {
+      try {
+        const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
+          `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
+        );
+        return isOurs && /^(gjs|WebKit)/.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
+      } catch {
+        return false;
+      }
+    });
+  expect(others().length).toBeGreaterThan(2);
+  await pet.end();
+  await until('everything to end', () => !others().length);
 });
 
 test('what moves on the transparent window leaves nothing behind', async () => {

@@ -24,5 +24,7 @@ export type ToPage =
   | { push: string; args: PackedArguments }
   | { pointer: PointerPlace | null }
   | { forwarding: boolean }
+  /** The page shall tell when it has drawn itself at this size. */
+  | { size: { width: number; height: number } }
   /** Absolute paths of the files that are dragged over the page. */
   | { dragged: string[] };

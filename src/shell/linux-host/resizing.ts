@@ -5,8 +5,8 @@ import { intersection, sameSize } from './geometry.ts';
 import { pause } from './pause.ts';
 import { StandIn } from './standIn.ts';
 
-/** The time in which a compositor shows a change. */
-const seen = 25;
+/** Two frames: in this time a compositor shows a change. */
+const seen = 33;
 /** A page that has not drawn itself by then is shown as it is. */
 const patience = 1500;
 
@@ -18,18 +18,29 @@ const patience = 1500;
 export class Resizing {
   readonly #window: Gtk.Window;
   readonly #page: ClearPage;
-  readonly #apply: (bounds: Rectangle) => void;
-  #bounds: Rectangle;
+  readonly #place: (bounds: Rectangle) => void;
+  readonly #askPage: (size: Size) => void;
+  #wanted: Rectangle;
+  #placed: Rectangle;
   #stage: 'resting' | 'covering' | 'drawing' | 'uncovering' = 'resting';
   #standIn: StandIn | undefined;
   #drawn: (() => void) | undefined;
   #waiting: (() => void)[] = [];
 
-  constructor(needs: { window: Gtk.Window; page: ClearPage; bounds: Rectangle; apply(bounds: Rectangle): void }) {
+  constructor(needs: {
+    window: Gtk.Window;
+    page: ClearPage;
+    bounds: Rectangle;
+    place(bounds: Rectangle): void;
+    /** The page shall call `drawn` when it has drawn itself at this size. */
+    askPage(size: Size): void;
+  }) {
     this.#window = needs.window;
     this.#page = needs.page;
-    this.#bounds = needs.bounds;
-    this.#apply = needs.apply;
+    this.#wanted = needs.bounds;
+    this.#placed = needs.bounds;
+    this.#place = needs.place;
+    this.#askPage = needs.askPage;
   }
 
   get resting(): boolean {
@@ -37,14 +48,12 @@ export class Resizing {
   }
 
   to(bounds: Rectangle): void {
-    const before = this.#bounds;
-    this.#bounds = bounds;
-    if (sameSize(before, bounds)) {
-      if (this.#stage !== 'covering') this.#apply(bounds);
-      this.#standIn?.moveBy(bounds.x - before.x, bounds.y - before.y);
-    } else if (!this.#window.get_visible() || !this.#window.get_screen().is_composited()) this.#apply(bounds);
-    else if (this.#stage === 'resting') void this.#run(before);
-    else if (this.#stage === 'drawing') this.#apply(bounds);
+    const before = this.#wanted;
+    this.#wanted = bounds;
+    if (!this.#window.get_visible() || !this.#window.get_screen().is_composited()) this.#put(bounds);
+    else if (sameSize(before, bounds)) this.#moveBy(bounds.x - before.x, bounds.y - before.y);
+    else if (this.#stage === 'resting') void this.#run();
+    else if (this.#stage === 'drawing') this.#change();
   }
 
   /** Runs what belongs to the new size, which the page must not hear of before the window has it. */
@@ -53,29 +62,43 @@ export class Resizing {
     else run();
   }
 
-  /** The page has drawn itself at this size. */
   drawn(size: Size): void {
-    if (sameSize(size, this.#bounds)) this.#drawn?.();
+    if (sameSize(size, this.#wanted)) this.#drawn?.();
   }
 
-  async #run(before: Rectangle): Promise<void> {
+  async #run(): Promise<void> {
     this.#stage = 'covering';
-    const part = intersection(before, this.#bounds);
-    this.#standIn = part ? new StandIn(this.#window, before, part) : undefined;
+    const part = intersection(this.#placed, this.#wanted);
+    this.#standIn = part ? new StandIn(this.#window, this.#placed, part) : undefined;
     await pause(seen);
     this.#page.hide();
     this.#stage = 'drawing';
-    this.#apply(this.#bounds);
+    const drawn = new Promise<void>((resolve) => (this.#drawn = resolve));
+    this.#change();
     for (const run of this.#waiting.splice(0)) run();
-    await Promise.race([new Promise<void>((resolve) => (this.#drawn = resolve)), pause(patience)]);
+    await Promise.race([drawn, pause(patience)]);
     this.#stage = 'uncovering';
-    const now = this.#bounds;
     await this.#page.show();
     await pause(seen);
     this.#standIn?.destroy();
     this.#standIn = undefined;
     this.#stage = 'resting';
     // Somebody was quicker than the eye.
-    if (!sameSize(now, this.#bounds)) void this.#run({ ...this.#bounds, width: now.width, height: now.height });
+    if (!sameSize(this.#placed, this.#wanted)) void this.#run();
+  }
+
+  #change(): void {
+    this.#put(this.#wanted);
+    this.#askPage({ width: this.#wanted.width, height: this.#wanted.height });
+  }
+
+  #moveBy(x: number, y: number): void {
+    this.#standIn?.moveBy(x, y);
+    if (this.#stage !== 'covering') this.#put({ ...this.#placed, x: this.#placed.x + x, y: this.#placed.y + y });
+  }
+
+  #put(bounds: Rectangle): void {
+    this.#placed = bounds;
+    this.#place(bounds);
   }
 }

@@ -58,7 +58,13 @@ export class HostWindow {
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view);
-      this.#resizing = new Resizing({ window, page: clear, bounds: state.bounds, apply: (now) => this.#place(now) });
+      this.#resizing = new Resizing({
+        window,
+        page: clear,
+        bounds: state.bounds,
+        place: (bounds) => this.#place(bounds),
+        askPage: (size) => page.tell({ size }),
+      });
     }
     window.add(page.view);
     page.view.show();

@@ -49,7 +49,15 @@ export class HostProcess {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
     });
     const pipe = child.stdio[3] as Socket;
-    const wire = new Wire<HostCalls, MainCalls>(calls, (line) => pipe.write(line));
+    // What belongs together arrives together, however busy this process is.
+    const write = (line: string): void => {
+      if (!pipe.writableCorked) {
+        pipe.cork();
+        process.nextTick(() => pipe.uncork());
+      }
+      pipe.write(line);
+    };
+    const wire = new Wire<HostCalls, MainCalls>(calls, write);
     pipe.on('error', () => {});
     const lines = createInterface(pipe);
     lines.on('error', () => {});

@@ -72,14 +72,21 @@ function receive(message: ToPage): void {
   else if ('answer' in message) settle(message.answer, message.value, message.error);
   else if ('pointer' in message) pointerMoved(message.pointer);
   else if ('forwarding' in message) setForwarding(message.forwarding);
+  else if ('size' in message) expect(message.size);
   else startDrag(message.dragged);
 }
 
-// The first frame of the new size is on its way when the second begins.
-addEventListener('resize', () => {
-  const drawn = () =>
-    webkit.messageHandlers.drawn.postMessage(JSON.stringify({ width: innerWidth, height: innerHeight }));
-  requestAnimationFrame(() => requestAnimationFrame(drawn));
-});
+let expected: { width: number; height: number } | undefined;
+
+/** The first frame of a new size is on its way when the second begins. */
+function expect(size: { width: number; height: number }): void {
+  expected = size;
+  const look = (): void => {
+    if (expected !== size) return;
+    if (innerWidth !== size.width || innerHeight !== size.height) requestAnimationFrame(look);
+    else requestAnimationFrame(() => webkit.messageHandlers.drawn.postMessage(JSON.stringify(size)));
+  };
+  requestAnimationFrame(look);
+}
 
 Object.assign(globalThis, { vantrelHost: Object.freeze(vantrelHost), vantrelReceive: receive });

@@ -1,0 +1,78 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScreen.mjs';
+import type { Desktop, DesktopWindow, Rectangle } from '../../src/shell/desktop.ts';
+import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
+import { until } from '../harness/until.ts';
+
+const small = { x: 400, y: 300, width: 320, height: 220 };
+const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+let screen: VirtualScreen;
+let desktop: Desktop;
+let window: DesktopWindow;
+
+beforeAll(async () => {
+  screen = await startVirtualScreen();
+  Object.assign(process.env, screen.environment);
+  desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
+  await desktop.app.whenReady();
+  const bridge = join(import.meta.dirname, 'steadyBridge.js');
+  window = desktop.windows.create({ role: 'trial', bridge, title: 'Trial', frame: false, transparent: true, ...small });
+  await window.page.loadFile('trial.html');
+  window.showInactive();
+  await until('the square', async () => (await seen()) === '480,330');
+});
+afterAll(async () => {
+  await screen?.close();
+  process.exitCode = undefined;
+});
+
+/** The upper left corner of the red square on the screen. */
+async function seen(): Promise<string> {
+  const { width, pixels } = await screen.look();
+  for (let at = 0; at < pixels.length; at += 3) {
+    const isRed = pixels[at]! > 200 && pixels[at + 1]! < 60 && pixels[at + 2]! < 60;
+    if (isRed) return `${(at / 3) % width},${Math.floor(at / 3 / width)}`;
+  }
+  return 'nowhere';
+}
+
+test('what a window shows stands still while the window grows and shrinks around it', async () => {
+  const places = new Set<string>();
+  let watching = true;
+  const watch = (async () => {
+    while (watching) places.add(await seen());
+  })();
+  const { bounds } = desktop.screen.getPrimaryDisplay();
+  const larger: Rectangle[] = [{ ...small, y: 81, height: 440 }, { ...small, x: 280, width: 440 }, bounds];
+  for (const each of larger.flatMap((one) => [one, small])) {
+    window.setBounds(each);
+    window.page.send('window stands at', each.x, each.y);
+    await sleep(400);
+  }
+  // There and back before anybody can look.
+  for (const each of [bounds, small]) window.setBounds(each);
+  await sleep(400);
+  watching = false;
+  await watch;
+  expect([...places]).toEqual(['480,330']);
+});
+
+test('windows come back when the desktop host dies, until it dies again and again', async () => {
+  const host = () => execFileSync('pgrep', ['-P', String(process.pid), 'gjs'], { encoding: 'utf8' }).trim();
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const closed = vi.fn();
+  window.on('closed', closed);
+  for (let deaths = 0; deaths < 2; deaths++) {
+    process.kill(Number(host()), 'SIGKILL');
+    await until('the window to go', async () => (await seen()) === 'nowhere');
+    await until('the window to come back', async () => (await seen()) === '480,330');
+  }
+  expect([closed.mock.calls, exit.mock.calls]).toEqual([[], []]);
+  process.kill(Number(host()), 'SIGKILL');
+  await until('the application to give up', () => exit.mock.calls.length > 0);
+  expect(exit).toHaveBeenCalledWith(1);
+  expect(complaint).toHaveBeenCalledWith(expect.stringContaining('three times'));
+});

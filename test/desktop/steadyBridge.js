@@ -1,0 +1,10 @@
+// A red square that keeps its place on the screen, wherever its window stands.
+const square = { x: 480, y: 330, size: 60 };
+const box = document.createElement('div');
+const place = (x, y) => {
+  const [left, top] = [square.x - x, square.y - y];
+  box.style.cssText = `position:fixed;left:${left}px;top:${top}px;width:${square.size}px;height:${square.size}px;background:#f00`;
+};
+addEventListener('DOMContentLoaded', () => document.body.append(box));
+place(400, 300);
+vantrelHost.on('window stands at', place);
