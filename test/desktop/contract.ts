@@ -274,8 +274,10 @@ export function desktopContract(open: () => Promise<Trial>): void {
     const heard: string[] = [];
     const events = ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const;
     const ends = events.map((event) => desktop.powerMonitor.on(event, () => heard.push(event)));
-    for (const event of events) await trial.power(event);
-    await until('all news', () => heard.length === events.length);
+    for (const [index, event] of events.entries()) {
+      await trial.power(event);
+      await until(`the news of ${event}`, () => heard.length > index);
+    }
     expect(heard).toEqual(events);
     for (const end of ends) end();
     await trial.power('suspend');

@@ -20,12 +20,6 @@ export function requireStage(stage: PetStage, message: string): void {
   if (stage.width <= 0 || stage.height <= 0) throw new RangeError(message);
 }
 
-export const isSameStage = (one: PetStage, other: PetStage): boolean =>
-  one.width === other.width &&
-  one.height === other.height &&
-  one.homeAnchor.x === other.homeAnchor.x &&
-  one.homeAnchor.y === other.homeAnchor.y;
-
 export const homePointOf = ({ homeAnchor, width, height }: PetStage): Point => ({
   x: homeAnchor.x * width,
   y: homeAnchor.y * height,
