@@ -71,6 +71,8 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
 
   /** Takes over what the host sees now and tells what is different. */
   update(displays: Displays): void {
+    // Between two cables there is no display at all; nobody could say where anything is.
+    if (!displays.all.length) return;
     const before = this.#displays.all;
     this.#displays = displays;
     const among = (list: Display[], { id }: Display) => list.find((display) => display.id === id);

@@ -56,7 +56,7 @@ export class DockPatrol {
       pet.activity = 'patrolling';
       pet.edge = latest.edge;
       pet.setBounds(latest.bounds);
-      pet.publish();
+      pet.publishPetWindowState();
     });
   }
 
@@ -89,7 +89,7 @@ export class DockPatrol {
       this.stop();
     } else if (sample.edge !== this.#pet.edge) {
       this.#pet.edge = sample.edge;
-      this.#pet.publish();
+      this.#pet.publishPetWindowState();
     }
   }
 

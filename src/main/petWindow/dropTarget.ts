@@ -3,7 +3,7 @@ import type { DropTargetRect } from '../../shared/petWindow.ts';
 import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
-import { roundedBounds } from './workAreas.ts';
+import { normalizeWindowBounds } from './workAreas.ts';
 
 const isSame = (one: Rectangle | null, other: Rectangle): boolean =>
   one !== null && (['x', 'y', 'width', 'height'] as const).every((key) => one[key] === other[key]);
@@ -25,14 +25,14 @@ export class DropTarget {
     this.#pet = given.pet;
     this.#windows = given.windows;
     this.#push = given.push;
-    this.#pet.changes.on('placed', () => this.sync());
+    this.#pet.changes.on('placed', () => this.syncDropTarget());
   }
 
   get window(): DesktopWindow | null {
     return this.#window?.isDestroyed() ? null : this.#window;
   }
 
-  open(): void {
+  createDropTargetWindow(): void {
     if (!this.#isActive || this.window || !this.#pet.window) return;
     const window = this.#windows.open('pet-drop', {
       title: 'Vantrel Pal Drop Target',
@@ -61,11 +61,11 @@ export class DropTarget {
   }
 
   /** The feature is switched on or off. */
-  setActive(active: boolean): void {
+  setDesktopArchiveActive(active: boolean): void {
     this.#isActive = active;
     if (active) {
-      this.open();
-      this.sync();
+      this.createDropTargetWindow();
+      this.syncDropTarget();
     } else {
       this.#push('pet:desktopArchiveDragActive', false);
       this.#closeWindow();
@@ -73,13 +73,13 @@ export class DropTarget {
   }
 
   /** Where the character is drawn in the pet's window. */
-  setCharacter(rect: DropTargetRect): void {
+  setDropTargetBounds(rect: DropTargetRect): void {
     this.#character = rect;
-    this.sync();
+    this.syncDropTarget();
   }
 
   /** Follows the pet. A carried pet takes no files; it gets its target back when it is home. */
-  sync(): void {
+  syncDropTarget(): void {
     const pet = this.#pet.window;
     if (!pet || !this.window || !this.#character || this.#pet.isCarried) return;
     if (!pet.isVisible()) {
@@ -88,7 +88,7 @@ export class DropTarget {
     }
     const { x, y } = pet.getBounds();
     const { width, height } = this.#character;
-    const bounds = roundedBounds({ x: x + this.#character.x, y: y + this.#character.y, width, height });
+    const bounds = normalizeWindowBounds({ x: x + this.#character.x, y: y + this.#character.y, width, height });
     if (!isSame(this.#lastBounds, bounds)) this.window.setBounds(bounds);
     this.#lastBounds = bounds;
     if (!this.window.isVisible()) this.window.showInactive();

@@ -1,7 +1,7 @@
 import { clamp, clampShare, easeInOutCubic, easeOutCubic, lerp } from '../../shared/curves.ts';
 import type { DockEdge } from '../../shared/values.ts';
 import type { Rectangle, Size } from '../../shell/desktop.ts';
-import { bottomOf, isSide, placeAlong, rightOf, roundedBounds, type Side, shareAlong } from './workAreas.ts';
+import { bottomOf, isSide, normalizeWindowBounds, placeAlong, rightOf, type Side, shareAlong } from './workAreas.ts';
 
 /** A shorter way is no walk. */
 const leastSpan = 96;
@@ -169,5 +169,8 @@ export function samplePatrol(plan: PatrolPlan, elapsedMs: number): PatrolSample 
 /** Where the pet sits down when its lap is broken off, perhaps on another work area than it walked around. */
 export function patrolStopBounds(plan: PatrolPlan, latest: PatrolSample, workArea = plan.workArea): PatrolSample {
   const share = shareAlong(latest.edge, latest.bounds, plan.workArea);
-  return { bounds: roundedBounds(placeAlong(latest.edge, share, plan.homeBounds, workArea)), edge: latest.edge };
+  return {
+    bounds: normalizeWindowBounds(placeAlong(latest.edge, share, plan.homeBounds, workArea)),
+    edge: latest.edge,
+  };
 }

@@ -52,7 +52,7 @@ export class PetDrag {
     const hasNewEdge = edge !== pet.edge;
     pet.edge = edge;
     const isMoved = pet.move(position.x, position.y);
-    if (hasNewEdge) pet.publish();
+    if (hasNewEdge) pet.publishPetWindowState();
     return isMoved;
   }
 
@@ -62,8 +62,8 @@ export class PetDrag {
     if (!pet.window || pet.isCarried) return pet.state;
     if (!drag) {
       if (pet.edge === 'free') pet.reshape(true);
-      else pet.publish();
-      pet.save();
+      else pet.publishPetWindowState();
+      pet.savePetPosition();
       return pet.state;
     }
     // A bubble may have asked for room on the way.

@@ -58,7 +58,7 @@ export class PetLift {
     pet.activity = 'lifted';
     pet.edge = 'free';
     pet.setBounds(stage?.stageBounds ?? clampInto(homeBounds, area));
-    pet.publish();
+    pet.publishPetWindowState();
     this.#push('pet:tossStateChanged', { ...idleTossVisual, phase: 'lifted' });
     return { started: true, position: pet.position, stage: stage?.presentation ?? null };
   }

@@ -356,8 +356,8 @@ const happenings = fc.oneof(
         screen.attach(displays),
   ),
   fc.nat(3).map((index) => ({ screen }: Pet) => {
-    const [one, ...others] = screen.getAllDisplays().sort((a, b) => ((a.id + index) % 4) - ((b.id + index) % 4));
-    if (others.length) screen.detach(one!.id);
+    const all = screen.getAllDisplays();
+    screen.detach(all[index % all.length]!.id);
   }),
   fc.nat(3).map((index) => ({ screen }: Pet) => {
     const all = screen.getAllDisplays();

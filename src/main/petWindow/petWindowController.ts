@@ -172,11 +172,11 @@ export class PetWindowController implements PetWindowOperations {
   }
 
   setDropTargetBounds(rect: DropTargetRect): void {
-    this.#dropTarget.setCharacter(rect);
+    this.#dropTarget.setDropTargetBounds(rect);
   }
 
   setDesktopArchiveActive(active: boolean): void {
-    this.#dropTarget.setActive(active);
+    this.#dropTarget.setDesktopArchiveActive(active);
   }
 
   #wire(window: DesktopWindow): void {
@@ -186,8 +186,8 @@ export class PetWindowController implements PetWindowOperations {
       screen.on('display-removed', () => this.#onPetDisplayRemoved()),
     ];
     const noticeMove = () => {
-      this.#pet.saveSoon();
-      this.#dropTarget.sync();
+      this.#pet.schedulePetPositionSave();
+      this.#dropTarget.syncDropTarget();
     };
     window.page.on('render-process-gone', () => {
       this.#lift.cancel();
@@ -196,9 +196,9 @@ export class PetWindowController implements PetWindowOperations {
     revivePage(window, this.#given.clock);
     window.on('ready-to-show', () => {
       window.show();
-      this.#dropTarget.open();
+      this.#dropTarget.createDropTargetWindow();
     });
-    window.on('show', () => this.#dropTarget.sync());
+    window.on('show', () => this.#dropTarget.syncDropTarget());
     window.on('hide', () => {
       this.#lift.cancel();
       this.#dropTarget.hide();

@@ -7,9 +7,9 @@ import {
   bottomOf,
   isSide,
   nearestWorkArea,
+  normalizeWindowBounds,
   placeAlong,
   rightOf,
-  roundedBounds,
   shareAlong,
   type WorkArea,
 } from './workAreas.ts';
@@ -73,7 +73,7 @@ export function restorePetPosition(
 }
 
 export function placeDockedPet(edge: Exclude<DockEdge, 'free'>, share: number, workArea: Rectangle): Rectangle {
-  return roundedBounds(placeAlong(edge, clampShare(share), compactSize, workArea));
+  return normalizeWindowBounds(placeAlong(edge, clampShare(share), compactSize, workArea));
 }
 
 /** Where the pet goes at launch, and whenever its place is no longer on any display. */

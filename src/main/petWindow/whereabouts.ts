@@ -14,7 +14,7 @@ import type { Log } from '../base/log.ts';
 import { computeLayoutBounds, type LayoutPlace, layoutSizes } from './layouts.ts';
 import { describePlace, isReachable, type RememberedPlace, restorePlace } from './remembering.ts';
 import { createSafeWindowMover } from './windowMover.ts';
-import { listWorkAreas, roundedBounds, type WorkArea, workAreaOf } from './workAreas.ts';
+import { listWorkAreas, normalizeWindowBounds, type WorkArea, workAreaOf } from './workAreas.ts';
 
 const savePauseMs = 400;
 
@@ -109,11 +109,11 @@ export class PetWhereabouts {
   }
 
   setBounds(bounds: Rectangle): void {
-    this.window?.setBounds(roundedBounds(bounds));
+    this.window?.setBounds(normalizeWindowBounds(bounds));
     this.changes.emit('placed');
   }
 
-  publish(): void {
+  publishPetWindowState(): void {
     this.#push('pet:windowStateChanged', this.state);
   }
 
@@ -123,7 +123,7 @@ export class PetWhereabouts {
     const next = this.#shaped(this.window.getBounds(), expand);
     this.layout = next.layout;
     this.setBounds(next.bounds);
-    this.publish();
+    this.publishPetWindowState();
   }
 
   /** What is remembered of the pet where it is now. */
@@ -145,9 +145,9 @@ export class PetWhereabouts {
     this.edge = edge;
     this.setBounds({ x, y, ...layoutSizes.compact });
     if (options.expanded) this.reshape(true);
-    else this.publish();
+    else this.publishPetWindowState();
     if (isCarried) this.#push('pet:tossStateChanged', idleTossVisual);
-    this.save();
+    this.savePetPosition();
   }
 
   /** A resting pet is left alone by changes of the displays, unless nobody could reach it any more. */
@@ -157,7 +157,7 @@ export class PetWhereabouts {
     this.settle(this.#restingPlace, { expanded: this.layout !== 'compact' });
   }
 
-  save(): void {
+  savePetPosition(): void {
     this.#forgetSave();
     const place = this.describe();
     if (!place) return;
@@ -175,11 +175,11 @@ export class PetWhereabouts {
   }
 
   /** After a move that may go on. Patrol, lift and toss save when they end. */
-  saveSoon(): void {
+  schedulePetPositionSave(): void {
     if (this.activity && this.activity !== 'dragged') return;
     this.#forgetSave();
     this.#forgetSave = this.#clock.after(savePauseMs, () => {
-      if (!this.activity || this.activity === 'dragged') this.save();
+      if (!this.activity || this.activity === 'dragged') this.savePetPosition();
     });
   }
 

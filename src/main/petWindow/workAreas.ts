@@ -129,7 +129,7 @@ export function placeAlong(
   return flushWith({ x, y, width, height }, side, area);
 }
 
-export const roundedBounds = ({ x, y, width, height }: Rectangle): Rectangle => ({
+export const normalizeWindowBounds = ({ x, y, width, height }: Rectangle): Rectangle => ({
   x: Math.round(x),
   y: Math.round(y),
   width: Math.round(width),
