@@ -17,6 +17,11 @@ test('an error is told with its details, in the language of the window', () => {
       '请求被拒绝，多为模型名不对或该模型未开通（No "y" here）',
       'Request rejected — usually a wrong model name or a model not enabled (No "y" here)',
     ],
+    [
+      { code: 'UNKNOWN', detail: '系统安全存储不可用，无法安全保存 API Key' },
+      '系统安全存储不可用，无法安全保存 API Key',
+      'The secure storage of this system is unavailable, so the API key cannot be saved safely',
+    ],
     [{ code: 'HTTP_ERROR' }, '请求失败 ', 'Request failed ()'],
     [newer, '出现未知错误，请重试', 'An unknown error occurred — please retry'],
   ];

@@ -103,6 +103,8 @@ export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayloa
   const text = table[code] ?? table.UNKNOWN;
   const message = typeof text === 'string' ? text : text(params);
   if (!detail) return message;
+  // What we know is not unknown.
+  if (code === 'UNKNOWN' && detail in failures) return inLanguage(detail, language);
   const reason = toldByProvider(detail) ?? inLanguage(detail, language);
   return language === 'zh' ? `${message}（${reason}）` : `${message} (${reason})`;
 }
