@@ -171,3 +171,18 @@ test('the history is saved, put aside and cleared as the user says, and a questi
   await settings.miss(/^Older encrypted history/);
   await settings.miss('Clear all local chats');
 });
+
+test('without a secret store nothing secret is kept, and the settings say why', async () => {
+  const pet = await startPet({ screen: { secrets: false } });
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.click('Model Service');
+  await settings.fill({ css: 'input[type="password"]' }, 'sk-any');
+  await settings.click('Save key only');
+  await settings.see(/^✗ The secure storage of this system is unavailable/);
+  await settings.click('Chat & History');
+  await settings.click('Enable encrypted local history');
+  await until('the reason', () =>
+    settings.evaluate(`document.querySelector('.feedback').textContent.startsWith('Secure system storage is unavail')`),
+  );
+});

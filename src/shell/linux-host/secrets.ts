@@ -27,7 +27,7 @@ const settled = <Answer>(
  */
 export async function readKey(fresh: string, mayAskUser: boolean): Promise<string | null> {
   const service = await settled(
-    (done) => Secret.Service.get(Secret.ServiceFlags.LOAD_COLLECTIONS, null, done),
+    (done) => Secret.Service.get(Secret.ServiceFlags.NONE, null, done),
     (result) => Secret.Service.get_finish(result),
   );
   const collection = await settled(

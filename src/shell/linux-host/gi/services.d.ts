@@ -51,7 +51,7 @@ declare module 'gi://Secret?version=1' {
       unlock(objects: Collection[], cancellable: null, done: Done): void;
       unlock_finish(result: Gio.AsyncResult): unknown;
     }
-    const ServiceFlags: { LOAD_COLLECTIONS: number };
+    const ServiceFlags: { NONE: number };
     const Service: {
       get(flags: number, cancellable: null, done: Done): void;
       get_finish(result: Gio.AsyncResult): Service;
