@@ -1,6 +1,7 @@
 import { assertBundledAssetPath } from '../../../shared/characterResources/assets.ts';
 import {
   type CharacterEntry,
+  type CharacterReactionId,
   type CharacterRendererSpec,
   frozenCharacterCatalog,
 } from '../../../shared/characterResources/catalog.ts';
@@ -29,6 +30,10 @@ export function getCharacterResources(characterId: string): CharacterEntry | und
 export function getCharacterResources(characterId: string) {
   return isCharacter(characterId) ? frozenCharacterCatalog.characters[characterId] : undefined;
 }
+
+/** A character as it sits in a window. */
+export const poseUrl = (characterId: CharacterId, pose: CharacterReactionId): string =>
+  resolveBundledAssetUrl(getCharacterResources(characterId).reactions[pose].staticPath);
 
 type PathsAsUrls<Spec> = {
   [Name in keyof Spec as Name extends `${infer Picture}Path` ? `${Picture}Url` : Name]: Spec[Name];

@@ -10,6 +10,12 @@ const LanguageContext = createContext<LanguageChoice>({ language: 'zh', setLangu
 
 export const useLanguage = (): LanguageChoice => useContext(LanguageContext);
 
+async function askMain(): Promise<Language | undefined> {
+  const { api } = window;
+  if ('getConfig' in api) return (await api.getConfig()).effectiveLanguage;
+  return 'getEffectiveLanguage' in api ? api.getEffectiveLanguage() : undefined;
+}
+
 /** The language of everything below it, which follows the settings. */
 export function LanguageProvider({ children }: { children: ReactNode }) {
   const [language, setLanguage] = useState<Language>('zh');
@@ -21,13 +27,11 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
       setLanguage(effective);
     };
     const end = 'onLanguageChanged' in api ? api.onLanguageChanged(({ effective }) => follow(effective)) : undefined;
-    if ('getConfig' in api) {
-      // Without an answer the page stays as it is.
-      api.getConfig().then(
-        ({ effectiveLanguage }) => isNewest && follow(effectiveLanguage),
-        () => {},
-      );
-    }
+    // Without an answer the page stays as it is.
+    askMain().then(
+      (effective) => isNewest && effective && follow(effective),
+      () => {},
+    );
     return () => {
       isNewest = false;
       end?.();

@@ -1,9 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import type { CharacterReactionId } from '../../../shared/characterResources/catalog.ts';
 import type { UpdateStatus } from '../../../shared/config.ts';
-import { type CharacterId, defaultCharacterId } from '../../../shared/values.ts';
-import { Button } from '../kit/Button.tsx';
-import { getCharacterResources, resolveBundledAssetUrl } from '../kit/characterResources.ts';
+import { poseUrl } from '../kit/characterResources.ts';
+import { Opening } from '../kit/Opening.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { FeedbackStack, useFeedback } from './feedback.tsx';
 import { pages } from './pages.ts';
@@ -37,7 +35,9 @@ export function SettingsApp() {
     main.current?.scrollTo(0, 0);
   }, [tab.id]);
 
-  if (!stored) return <Opening error={error} />;
+  if (!stored) {
+    return <Opening loading={texts.loading} error={error} retry={texts.retry} onRetry={() => location.reload()} />;
+  }
   const { label, description } = texts.tabs[tab.id];
   return (
     <ShellContext value={{ ...stored, ...store, ...surfaces, ...release, flash, setError, selectTab }}>
@@ -69,24 +69,6 @@ export function SettingsApp() {
         <FeedbackStack success={success} error={error} />
       </div>
     </ShellContext>
-  );
-}
-
-const poseUrl = (character: CharacterId, pose: CharacterReactionId): string =>
-  resolveBundledAssetUrl(getCharacterResources(character).reactions[pose].staticPath);
-
-/** Until the settings are there for the first time. */
-function Opening({ error }: { error: string }) {
-  const texts = useTexts();
-  if (!error) return <p className="opening soft">{texts.loading}</p>;
-  return (
-    <div className="opening" role="alert">
-      <img src={poseUrl(defaultCharacterId, 'please-wait')} alt="" draggable={false} />
-      <p>{error}</p>
-      <Button look="primary" onClick={() => location.reload()}>
-        {texts.retry}
-      </Button>
-    </div>
   );
 }
 

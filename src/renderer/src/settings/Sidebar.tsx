@@ -1,10 +1,10 @@
-import { type KeyboardEvent, useRef } from 'react';
 import { ProductAvatar } from '../kit/ProductAvatar.tsx';
+import { Tab, TabList } from '../kit/TabList.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { pluginSurfaceTexts } from './plugins/pluginSurfaceTexts.ts';
 import { pageSlotOf } from './plugins/surfaces.ts';
 import { useShell, useTexts } from './shell.ts';
-import { type SettingsTab, type SettingsTabId, settingsTabGroups, tabForKey } from './tabs.ts';
+import { type SettingsTab, type SettingsTabId, settingsTabGroups } from './tabs.ts';
 
 interface SidebarProps {
   tabs: readonly SettingsTab[];
@@ -14,15 +14,6 @@ interface SidebarProps {
 export function Sidebar({ tabs, selected }: SidebarProps) {
   const texts = useTexts();
   const { config, appVersion, selectTab } = useShell();
-  const list = useRef<HTMLDivElement>(null);
-
-  const followKey = (event: KeyboardEvent) => {
-    const tab = tabForKey(event.key, selected, tabs);
-    if (!tab) return;
-    event.preventDefault();
-    selectTab(tab.id);
-    requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus());
-  };
 
   return (
     <nav className="sidebar">
@@ -33,13 +24,12 @@ export function Sidebar({ tabs, selected }: SidebarProps) {
           <span className="soft small">{texts.brandSubtitle}</span>
         </div>
       </div>
-      <div
-        ref={list}
+      <TabList
         className="tabs"
-        role="tablist"
-        aria-orientation="vertical"
-        aria-label={texts.tabsAriaLabel}
-        onKeyDown={followKey}
+        label={texts.tabsAriaLabel}
+        ids={tabs.map(({ id }) => id)}
+        selected={selected}
+        onSelect={selectTab}
       >
         {settingsTabGroups.map((group) => {
           const members = tabs.filter((tab) => tab.group === group);
@@ -51,35 +41,31 @@ export function Sidebar({ tabs, selected }: SidebarProps) {
                 {texts.tabGroups[group]}
               </span>
               {members.map((tab) => (
-                <Tab key={tab.id} tab={tab} isSelected={tab.id === selected} />
+                <SettingsTabButton key={tab.id} tab={tab} isSelected={tab.id === selected} />
               ))}
             </div>
           );
         })}
-      </div>
+      </TabList>
       <span className="version soft small">Vantrel Pal v{appVersion || '—'}</span>
     </nav>
   );
 }
 
-function Tab({ tab: { id, icon }, isSelected }: { tab: SettingsTab; isSelected: boolean }) {
+function SettingsTabButton({ tab: { id, icon }, isSelected }: { tab: SettingsTab; isSelected: boolean }) {
   const texts = useTexts();
   const { selectTab } = useShell();
   return (
-    <button
-      type="button"
+    <Tab
       id={`settings-tab-${id}`}
-      className="tab"
-      role="tab"
-      aria-selected={isSelected}
+      isSelected={isSelected}
       aria-controls={`settings-panel-${id}`}
-      tabIndex={isSelected ? 0 : -1}
       onClick={() => selectTab(id)}
     >
       <UiIcon name={icon} />
       <span>{texts.tabs[id].label}</span>
       <TabBadge tab={id} />
-    </button>
+    </Tab>
   );
 }
 

@@ -33,15 +33,3 @@ export function effectiveTab(current: SettingsTabId, visible: readonly SettingsT
   const find = (id: SettingsTabId) => visible.find((tab) => tab.id === id);
   return find(current) ?? find('agents') ?? settingsTabs[0];
 }
-
-/** Where a key leads in the list of tabs, which has no ends; nowhere for any other key. */
-export function tabForKey(
-  key: string,
-  current: SettingsTabId,
-  visible: readonly SettingsTab[],
-): SettingsTab | undefined {
-  const index = visible.findIndex(({ id }) => id === current);
-  const steps: Readonly<Record<string, number>> = { Home: 0, End: -1, ArrowDown: index + 1, ArrowUp: index - 1 };
-  const step = steps[key];
-  return step === undefined ? undefined : visible.at(step % visible.length);
-}

@@ -1,0 +1,66 @@
+import { type KeyboardEvent, useState } from 'react';
+import { Button } from '../kit/Button.tsx';
+import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
+import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
+import { UiIcon } from '../kit/UiIcon.tsx';
+import type { ConversationCenter } from './conversationCenter.ts';
+import { useTexts } from './conversationCenterTexts.ts';
+
+/** Here the viewed conversation goes on. What reads like a reminder becomes one, if the user agrees. */
+export function Composer({ center }: { center: ConversationCenter }) {
+  const texts = useTexts();
+  const reminders = useReminderProposalFlow(center.send);
+  const [text, setText] = useState('');
+  const { viewedConversationId, snapshot, starting } = center.state;
+  const request = snapshot?.activeRequest;
+  const isClosed = viewedConversationId === null || center.isBusy || reminders.isOpen;
+  const canSend = !isClosed && text.trim() !== '';
+
+  const submit = async () => {
+    if (canSend && (await reminders.route(text))) setText((now) => (now === text ? '' : now));
+  };
+  const followKey = (event: KeyboardEvent) => {
+    // The key that ends a composition belongs to the input method, also where it arrives after the end.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    event.preventDefault();
+    void submit();
+  };
+
+  return (
+    <footer className="composer">
+      {request && !center.liveReply && <p className="notice fair">{texts.busyNotice}</p>}
+      <ReminderProposalCard
+        {...reminders.state}
+        language={texts.language}
+        onUpdate={reminders.update}
+        onConfirm={reminders.confirm}
+        onSendAsChat={reminders.sendAsChat}
+        onDiscard={reminders.discard}
+        onCloseCreated={reminders.closeCreated}
+      />
+      <textarea
+        className="input"
+        rows={3}
+        placeholder={texts.composerPlaceholder}
+        aria-label={texts.composerPlaceholder}
+        // A field that is disabled would lose the keyboard with every message.
+        readOnly={isClosed}
+        aria-disabled={isClosed}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={followKey}
+      />
+      <div className="row">
+        <span className="soft small">{texts.shiftEnterHint}</span>
+        {request ? (
+          <Button onClick={center.cancel}>{texts.stop}</Button>
+        ) : (
+          <Button look="primary" busy={starting} disabled={!canSend} onClick={() => void submit()}>
+            <UiIcon name="send" size={16} />
+            {starting ? texts.thinking : texts.send}
+          </Button>
+        )}
+      </div>
+    </footer>
+  );
+}

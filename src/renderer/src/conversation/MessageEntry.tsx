@@ -1,0 +1,77 @@
+import { createContext, memo, use, useEffect, useState } from 'react';
+import type { ActiveRequestSummary, ConversationMessage } from '../../../shared/conversation.ts';
+import { UiIcon } from '../kit/UiIcon.tsx';
+import { chatApi } from './chatApi.ts';
+import { isUnfinished } from './conversationCenter.ts';
+import { type CenterTexts, useTexts } from './conversationCenterTexts.ts';
+import { momentText } from './momentText.ts';
+
+/** The reply that grows in this conversation. */
+export const LiveReply = createContext<ActiveRequestSummary | null>(null);
+
+interface MessageEntryProps {
+  message: ConversationMessage;
+  isNewestReply: boolean;
+}
+
+export const MessageEntry = memo(function MessageEntry({ message, isNewestReply }: MessageEntryProps) {
+  const texts = useTexts();
+  const { role, status, content, contentUnreadable, createdAt } = message;
+  const live = isUnfinished(message) ? use(LiveReply) : null;
+  const text = live?.content ?? content;
+  const phase = live?.phase ?? status;
+
+  return (
+    <article data-role={role}>
+      <header className="soft small">
+        <strong>{role === 'user' ? texts.userRole : texts.assistantRole}</strong>
+        <time>{momentText(createdAt, texts.language)}</time>
+        {phase !== 'complete' && (
+          <span className="tag">{phase === 'thinking' ? texts.thinking : texts.status[phase]}</span>
+        )}
+        {role === 'assistant' && text && <CopyButton text={text} isStop={isNewestReply} />}
+      </header>
+      <SourceContext message={message} texts={texts} />
+      {(text || contentUnreadable) && <p>{contentUnreadable ? texts.unreadableMessage : text}</p>}
+    </article>
+  );
+});
+
+/** What the pet had said of its own accord, when the user answers that. */
+function SourceContext({ message, texts }: { message: ConversationMessage; texts: CenterTexts }) {
+  const { sourceContext, sourceContextUnreadable } = message;
+  if (sourceContextUnreadable)
+    return <blockquote className="soft small">{texts.proactiveContextUnreadable}</blockquote>;
+  if (!sourceContext) return null;
+  return (
+    <blockquote className="soft small">
+      <span>{texts.proactiveContextLabel}</span>
+      {sourceContext.text}
+    </blockquote>
+  );
+}
+
+const copiedMs = 1200;
+
+function CopyButton({ text, isStop }: { text: string; isStop: boolean }) {
+  const texts = useTexts();
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setIsCopied(false), copiedMs);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const label = isCopied ? texts.copied : texts.copy;
+  return (
+    <button
+      type="button"
+      className="copy"
+      title={label}
+      aria-label={label}
+      tabIndex={isStop ? 0 : -1}
+      onClick={() => chatApi.copyText(text).then(() => setIsCopied(true))}
+    >
+      <UiIcon name={isCopied ? 'check' : 'copy'} size={14} />
+    </button>
+  );
+}

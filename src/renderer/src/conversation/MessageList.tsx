@@ -1,0 +1,63 @@
+import { type KeyboardEvent, memo } from 'react';
+import type { ConversationMessage } from '../../../shared/conversation.ts';
+import type { CharacterId } from '../../../shared/values.ts';
+import { Button } from '../kit/Button.tsx';
+import { ProductAvatar } from '../kit/ProductAvatar.tsx';
+import type { ConversationCenter } from './conversationCenter.ts';
+import { useTexts } from './conversationCenterTexts.ts';
+import { LiveReply, MessageEntry } from './MessageEntry.tsx';
+import { useReadingPlace } from './useReadingPlace.ts';
+
+interface MessageListProps {
+  center: ConversationCenter;
+  characterId: CharacterId;
+}
+
+export function MessageList({ center, characterId }: MessageListProps) {
+  const texts = useTexts();
+  const { messages, viewedConversationId, nextBeforeOrdinal } = center.state;
+  const live = center.liveReply;
+  const place = useReadingPlace(viewedConversationId, messages);
+  const isEmpty = viewedConversationId === null || (center.isDraftViewed && !messages.length);
+
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
+    <div {...place} className="messages" tabIndex={0} role="log" aria-busy={live !== null} onKeyDown={walkCopyButtons}>
+      <div>
+        {nextBeforeOrdinal !== null && (
+          <Button look="quiet" className="small" onClick={center.loadEarlierMessages}>
+            {texts.loadEarlier}
+          </Button>
+        )}
+        {isEmpty && (
+          <div className="empty soft">
+            <ProductAvatar size="large" characterId={characterId} />
+            <p>{viewedConversationId === null ? texts.selectConversation : texts.emptyMessages}</p>
+          </div>
+        )}
+        <LiveReply value={live}>
+          <Messages messages={messages} />
+        </LiveReply>
+      </div>
+    </div>
+  );
+}
+
+/** Drawn again only when a message comes or ends, and not with each piece of a reply. */
+const Messages = memo(function Messages({ messages }: { messages: readonly ConversationMessage[] }) {
+  const newestReply = messages.findLast(({ role }) => role === 'assistant');
+  return messages.map((message) => (
+    <MessageEntry key={message.id} message={message} isNewestReply={message === newestReply} />
+  ));
+});
+
+/** The keyboard stops at the newest reply's button; from there the arrow keys lead to the others. */
+function walkCopyButtons(event: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  if (!step || !(event.target instanceof HTMLButtonElement)) return;
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('.copy')];
+  const next = buttons[buttons.indexOf(event.target) + step];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}

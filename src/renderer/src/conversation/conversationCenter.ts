@@ -1,0 +1,380 @@
+import type { ChatApi } from '../../../shared/channels/pages.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import type {
+  ActiveRequestSummary,
+  ConversationEvent,
+  ConversationFailure,
+  ConversationListItem,
+  ConversationMessage,
+  ConversationSnapshot,
+  HistoryStorageStatus,
+} from '../../../shared/conversation.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import type { AppErrorCode, AppErrorPayload } from '../../../shared/errors.ts';
+import { Live } from '../kit/live.ts';
+
+export interface ConversationCenterState {
+  /** For the first time, or while the history moves to another place. */
+  loading: boolean;
+  /** A message is on its way to main. */
+  starting: boolean;
+  /** Something is being deleted or exported, or the history put aside. */
+  mutating: boolean;
+  /** What worked last. */
+  notice: 'deleted' | 'cleared' | 'exported' | null;
+  error: AppErrorPayload | null;
+  /** With every event that came since. */
+  snapshot: ConversationSnapshot | null;
+  storage: HistoryStorageStatus | null;
+  conversations: readonly ConversationListItem[];
+  /** A stored conversation, or the draft. */
+  viewedConversationId: string | null;
+  /** Oldest first. */
+  messages: readonly ConversationMessage[];
+  nextConversationCursor: string | null;
+  nextBeforeOrdinal: number | null;
+}
+
+export type ConversationCenterApi = Pick<
+  ChatApi,
+  | 'getConversationSnapshot'
+  | 'getConversationStorageStatus'
+  | 'listConversations'
+  | 'getConversationMessages'
+  | 'setConversationMode'
+  | 'createConversation'
+  | 'sendConversation'
+  | 'cancelConversation'
+  | 'deleteConversation'
+  | 'clearConversationHistory'
+  | 'exportConversationMarkdown'
+  | 'useTemporaryConversationFallback'
+  | 'onConversationEvent'
+>;
+
+type Success = { ok: true; status?: string };
+type Messages = Pick<ConversationCenterState, 'messages' | 'nextBeforeOrdinal'>;
+
+/** Conversations in a page. */
+const limit = 50;
+
+const noMessages: Messages = { messages: [], nextBeforeOrdinal: null };
+
+/** Over as soon as main can be read again. */
+const unreadable: AppErrorPayload = { code: 'UNKNOWN' };
+const notFound: AppErrorPayload = { code: 'CONVERSATION_NOT_FOUND' };
+
+/** The window's view of the history. Main owns every fact, and tells of each change by an event with a revision. */
+export class ConversationCenter extends Live<ConversationCenterState> {
+  readonly #api: ConversationCenterApi;
+  readonly #clock: Clock;
+  #refreshing: Promise<void> | null = null;
+  #isOutdated = false;
+
+  constructor({ api, clock }: { api: ConversationCenterApi; clock: Clock }) {
+    super({
+      loading: true,
+      starting: false,
+      mutating: false,
+      notice: null,
+      error: null,
+      snapshot: null,
+      storage: null,
+      conversations: [],
+      viewedConversationId: null,
+      nextConversationCursor: null,
+      ...noMessages,
+    });
+    this.#api = api;
+    this.#clock = clock;
+  }
+
+  start(): Off {
+    const off = this.#api.onConversationEvent((event) => this.#hear(event));
+    void this.refresh().then(() => this.#show({ loading: false }));
+    return off;
+  }
+
+  /** Nothing may be sent, deleted or exported now. */
+  get isBusy(): boolean {
+    const { starting, mutating, snapshot } = this.state;
+    return starting || mutating || Boolean(snapshot?.activeRequest);
+  }
+
+  get isDraftViewed(): boolean {
+    const { viewedConversationId, snapshot } = this.state;
+    return viewedConversationId !== null && viewedConversationId === snapshot?.draftConversationId;
+  }
+
+  /** The reply that grows in the viewed conversation. */
+  get liveReply(): ActiveRequestSummary | null {
+    const { viewedConversationId, snapshot } = this.state;
+    const request = snapshot?.activeRequest;
+    return request?.kind === 'chat' && request.conversationId === viewedConversationId ? request : null;
+  }
+
+  /** Asks main for everything. Asked again meanwhile, it does so once more. */
+  readonly refresh = (): Promise<void> => {
+    this.#isOutdated = true;
+    this.#refreshing ??= this.#catchUp();
+    return this.#refreshing;
+  };
+
+  readonly selectConversation = async (id: string): Promise<void> => {
+    if (id === this.state.viewedConversationId) return;
+    this.#show({ viewedConversationId: id, ...noMessages, error: null });
+    await this.#loadMessages();
+  };
+
+  readonly loadMoreConversations = async (): Promise<void> => {
+    const { nextConversationCursor: cursor } = this.state;
+    if (cursor === null) return;
+    try {
+      const { items, nextCursor } = await this.#api.listConversations({ cursor, limit });
+      if (this.state.nextConversationCursor !== cursor) return;
+      this.#show({ conversations: [...this.state.conversations, ...items], nextConversationCursor: nextCursor });
+    } catch {
+      this.#fail(unreadable);
+    }
+  };
+
+  readonly loadEarlierMessages = async (): Promise<void> => {
+    const { viewedConversationId: conversationId, nextBeforeOrdinal: beforeOrdinal } = this.state;
+    if (conversationId === null || beforeOrdinal === null) return;
+    const isWanted = () =>
+      this.state.viewedConversationId === conversationId && this.state.nextBeforeOrdinal === beforeOrdinal;
+    try {
+      const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId, beforeOrdinal });
+      if (isWanted()) this.#show({ messages: [...items, ...this.state.messages], nextBeforeOrdinal });
+    } catch {
+      if (isWanted()) this.#fail(notFound);
+    }
+  };
+
+  readonly setMode = (mode: 'encrypted' | 'session', importCurrentSession = false): Promise<boolean> =>
+    this.#act('loading', 'UNKNOWN', () =>
+      this.#api.setConversationMode(mode === 'encrypted' ? { mode, importCurrentSession } : { mode }),
+    );
+
+  readonly createDraft = async (): Promise<boolean> => {
+    const { snapshot, starting } = this.state;
+    if (starting || snapshot?.activeRequest) return false;
+    try {
+      const answer = await this.#api.createConversation();
+      if (!answer.ok) return this.#fail(answer.error);
+      const { conversationId: id } = answer;
+      this.#show({ viewedConversationId: id, ...noMessages, error: null });
+      this.#showSnapshot({ activeConversationId: id, draftConversationId: id });
+      return true;
+    } catch {
+      return this.#fail({ code: 'UNKNOWN' });
+    }
+  };
+
+  /** True when main has taken the text. */
+  readonly send = async (text: string, reminderBypassToken?: string): Promise<boolean> => {
+    const { snapshot, starting, viewedConversationId } = this.state;
+    const trimmed = text.trim();
+    if (!trimmed || starting || snapshot?.activeRequest) return false;
+    const request = {
+      text: trimmed,
+      ...(reminderBypassToken && { reminderBypassToken }),
+      ...(viewedConversationId && { conversationId: viewedConversationId }),
+    };
+    return this.#act('starting', 'CHAT_FAILED', () => this.#api.sendConversation(request));
+  };
+
+  readonly cancel = async (): Promise<boolean> => {
+    const request = this.state.snapshot?.activeRequest;
+    if (!request) return false;
+    try {
+      return await this.#api.cancelConversation(request.id);
+    } catch {
+      return this.#fail({ code: 'CHAT_FAILED' });
+    }
+  };
+
+  readonly deleteConversation = async (conversationId: string): Promise<boolean> => {
+    if (this.state.snapshot?.activeRequest?.conversationId === conversationId) return false;
+    return this.#mutate('HISTORY_DELETE_FAILED', 'deleted', () => this.#api.deleteConversation({ conversationId }));
+  };
+
+  readonly clearHistory = async (): Promise<boolean> => {
+    if (this.state.snapshot?.activeRequest) return false;
+    return this.#mutate('HISTORY_DELETE_FAILED', 'cleared', () => this.#api.clearConversationHistory());
+  };
+
+  readonly exportMarkdown = (conversationId: string): Promise<boolean> =>
+    this.#mutate('HISTORY_EXPORT_FAILED', 'exported', () => this.#api.exportConversationMarkdown({ conversationId }));
+
+  readonly useTemporaryFallback = (): Promise<boolean> =>
+    this.#mutate('HISTORY_WRITE_FAILED', null, () => this.#api.useTemporaryConversationFallback());
+
+  async #mutate(
+    thrown: AppErrorCode,
+    notice: ConversationCenterState['notice'],
+    call: () => Promise<Success | ConversationFailure>,
+  ): Promise<boolean> {
+    this.#show({ notice: null });
+    const isDone = await this.#act('mutating', thrown, call);
+    if (isDone) this.#show({ notice });
+    return isDone;
+  }
+
+  /** True when it took effect. The user may also have thought better of it. */
+  async #act(
+    phase: 'loading' | 'starting' | 'mutating',
+    thrown: AppErrorCode,
+    call: () => Promise<Success | ConversationFailure>,
+  ): Promise<boolean> {
+    this.#show({ [phase]: true, error: null });
+    try {
+      const answer = await call();
+      if (answer.ok && answer.status === 'cancelled') return false;
+      // What has failed may have changed something too.
+      const refreshed = this.refresh();
+      // A text that was taken leaves the composer at once.
+      if (phase !== 'starting') await refreshed;
+      return answer.ok || this.#fail(answer.error);
+    } catch {
+      return this.#fail({ code: thrown });
+    } finally {
+      this.#show({ [phase]: false });
+    }
+  }
+
+  async #catchUp(): Promise<void> {
+    while (this.#isOutdated) {
+      this.#isOutdated = false;
+      try {
+        await this.#read();
+      } catch {
+        this.#fail(unreadable);
+      }
+    }
+    this.#refreshing = null;
+  }
+
+  async #read(): Promise<void> {
+    const [storage, list] = await Promise.all([this.#api.getConversationStorageStatus(), this.#readList()]);
+    // Last, or a reply that is growing would make it old before the others are there.
+    const snapshot = await this.#api.getConversationSnapshot();
+    const { snapshot: known, viewedConversationId: viewed, error } = this.state;
+    if (known && snapshot.revision < known.revision) {
+      this.#isOutdated = true;
+      return;
+    }
+    const ids = [snapshot.draftConversationId, ...list.conversations.map(({ id }) => id)];
+    const next = viewed && ids.includes(viewed) ? viewed : (snapshot.activeConversationId ?? ids[1] ?? null);
+    this.#show({
+      ...{ storage, snapshot, ...list, error: error === unreadable || error === notFound ? null : error },
+      ...(next !== viewed && { viewedConversationId: next, ...noMessages }),
+    });
+    await this.#loadMessages();
+  }
+
+  /** As many conversations as are shown: whoever reads an old one stays there, whatever happens elsewhere. */
+  async #readList(): Promise<Pick<ConversationCenterState, 'conversations' | 'nextConversationCursor'>> {
+    let { items, nextCursor } = await this.#api.listConversations({ limit });
+    // A new one may have pushed it to the next page.
+    const hasViewed = () => items.some(({ id }) => id === this.state.viewedConversationId);
+    while (nextCursor !== null && items.length < this.state.conversations.length + (hasViewed() ? 0 : limit)) {
+      const page = await this.#api.listConversations({ cursor: nextCursor, limit });
+      items = [...items, ...page.items];
+      nextCursor = page.nextCursor;
+    }
+    return { conversations: items, nextConversationCursor: nextCursor };
+  }
+
+  async #loadMessages(): Promise<void> {
+    const { viewedConversationId: conversationId } = this.state;
+    if (conversationId === null || this.isDraftViewed) return this.#show(noMessages);
+    const isViewed = () => this.state.viewedConversationId === conversationId;
+    try {
+      const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId });
+      if (isViewed()) this.#show(continued(this.state, { messages: items, nextBeforeOrdinal }));
+    } catch {
+      if (isViewed()) this.#fail(notFound);
+    }
+  }
+
+  #hear(event: ConversationEvent): void {
+    const { revision } = event;
+    const last = this.state.snapshot?.revision;
+    if (last !== undefined && revision <= last) return;
+    if (last !== undefined && revision === last + 1) {
+      this.#showSnapshot({ revision });
+      if (event.type === 'request-chunk') {
+        this.#grow(event.requestId, event.delta);
+        return;
+      }
+      if (event.type === 'request-started') this.#begin(event.request);
+      else if ('requestId' in event) this.#end(event);
+    }
+    void this.refresh();
+  }
+
+  #begin(request: ActiveRequestSummary): void {
+    this.#showSnapshot({ activeRequest: request });
+    const { messages } = this.state;
+    const last = messages.at(-1);
+    if (!this.liveReply || (last && isUnfinished(last))) return;
+    // Stands there until the stored one comes, which may take longer than a quick reply.
+    const now = this.#clock.now();
+    const reply: ConversationMessage = {
+      ...{ id: request.id, ordinal: Number.POSITIVE_INFINITY, role: 'assistant', status: 'pending' },
+      ...{ content: '', contentUnreadable: false, sourceContext: null, sourceContextUnreadable: false },
+      ...{ errorCode: null, createdAt: now, updatedAt: now },
+    };
+    this.#show({ messages: [...messages, reply] });
+  }
+
+  #grow(requestId: string, delta: string): void {
+    const request = this.state.snapshot?.activeRequest;
+    if (request?.id !== requestId) return;
+    this.#showSnapshot({ activeRequest: { ...request, content: request.content + delta, phase: 'streaming' } });
+  }
+
+  #end(event: Extract<ConversationEvent, { type: keyof typeof endings }>): void {
+    this.#showSnapshot({ activeRequest: null });
+    const { viewedConversationId, messages } = this.state;
+    if (event.kind !== 'chat' || event.conversationId !== viewedConversationId) return;
+    if (event.type === 'request-failed') this.#fail(event.error);
+    const last = messages.at(-1);
+    if (!last || !isUnfinished(last)) return;
+    // The words stay until the stored ones are there.
+    const ended = { ...last, content: event.content, status: endings[event.type] };
+    this.#show({ messages: [...messages.slice(0, -1), ended] });
+  }
+
+  #show(changes: Partial<ConversationCenterState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+
+  #showSnapshot(changes: Partial<ConversationSnapshot>): void {
+    const { snapshot } = this.state;
+    if (snapshot) this.#show({ snapshot: { ...snapshot, ...changes } });
+  }
+
+  #fail(error: AppErrorPayload): false {
+    this.#show({ error });
+    return false;
+  }
+}
+
+const endings = {
+  'request-completed': 'complete',
+  'request-cancelled': 'cancelled',
+  'request-failed': 'failed',
+} as const;
+
+export const isUnfinished = ({ status }: ConversationMessage): boolean =>
+  status === 'pending' || status === 'streaming';
+
+/** The newest page, and before it what was read earlier, unless something is missing between them. */
+function continued({ messages, nextBeforeOrdinal }: Messages, newest: Messages): Messages {
+  const first = newest.messages[0]?.ordinal ?? 0;
+  const earlier = messages.filter(({ ordinal }) => ordinal < first);
+  if (earlier.at(-1)?.ordinal !== first - 1) return newest;
+  return { messages: [...earlier, ...newest.messages], nextBeforeOrdinal };
+}

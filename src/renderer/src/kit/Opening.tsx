@@ -1,0 +1,26 @@
+import type { ReactNode } from 'react';
+import { defaultCharacterId } from '../../../shared/values.ts';
+import { Button } from './Button.tsx';
+import { poseUrl } from './characterResources.ts';
+
+interface OpeningProps {
+  loading: string;
+  /** Why there is nothing yet; empty while it is on its way. */
+  error: ReactNode;
+  retry: string;
+  onRetry: () => void;
+}
+
+/** A window until everything is there for the first time. */
+export function Opening({ loading, error, retry, onRetry }: OpeningProps) {
+  if (!error) return <p className="opening soft">{loading}</p>;
+  return (
+    <div className="opening" role="alert">
+      <img src={poseUrl(defaultCharacterId, 'please-wait')} alt="" draggable={false} />
+      <p>{error}</p>
+      <Button look="primary" onClick={onRetry}>
+        {retry}
+      </Button>
+    </div>
+  );
+}
