@@ -93,10 +93,9 @@ test('a shaken pet reacts and then is its old self', async () => {
   const window = await pet.window('pet');
   const { x, y } = await reachFor(pet, window);
   await pet.hand.press();
-  let side = 60;
+  const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x - 200 + (turn % 2 ? 60 : -60), y }));
   await until('the pet to react', async () => {
-    side = -side;
-    await pet.hand.move({ x: x - 200 + side, y }, 90);
+    await pet.hand.follow(toAndFro, 90);
     return (await stateOf(window)).petShakePhase === 'reacting';
   });
   await pet.hand.release();

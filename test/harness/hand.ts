@@ -19,21 +19,24 @@ export class Hand {
   }
 
   /** Goes there as a hand does: in steps, `milliseconds` in all. */
-  async move({ x, y }: Point, milliseconds = 100): Promise<void> {
-    const from = this.#at;
+  move(place: Point, milliseconds = 100): Promise<void> {
+    return this.follow([place], milliseconds);
+  }
+
+  /** Goes from place to place without a stop, `milliseconds` from each to the next. */
+  async follow(places: Point[], milliseconds: number): Promise<void> {
     const path: string[] = [];
-    for (let step = 1; step <= steps; step++) {
-      const part = step / steps;
-      const place = [from.x + (x - from.x) * part, from.y + (y - from.y) * part];
-      path.push(
-        'mousemove',
-        ...place.map((number) => String(Math.round(number))),
-        'sleep',
-        `${milliseconds / steps / 1000}`,
-      );
+    for (const { x, y } of places) {
+      const from = this.#at;
+      for (let step = 1; step <= steps; step++) {
+        const part = step / steps;
+        const place = [from.x + (x - from.x) * part, from.y + (y - from.y) * part];
+        path.push('mousemove', ...place.map((number) => String(Math.round(number))));
+        path.push('sleep', String(milliseconds / steps / 1000));
+      }
+      this.#at = { x, y };
     }
     await this.#do(...path);
-    this.#at = { x, y };
   }
 
   press(button: Button = 'left'): Promise<void> {
