@@ -3,7 +3,7 @@ import type { ProactiveUiBusy } from '../../shared/proactive.ts';
 import type { Page } from '../../shell/desktop.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
-import type { HandlersOf } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 const nobodyBusy: ProactiveUiBusy = { dragging: false, composing: false, modal: false, docked: false };
 

@@ -9,7 +9,7 @@ import type { ProviderAccess } from '../base/providerRequest.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
 import { confirmDialog } from '../windows/confirmDialog.ts';
-import type { HandlersOf } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 interface ModelProviders {
   providerPresets: readonly ProviderPreset[];

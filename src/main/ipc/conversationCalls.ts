@@ -8,7 +8,7 @@ import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
 import { confirmDialog } from '../windows/confirmDialog.ts';
-import type { HandlersOf } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 type Warning =
   | 'clearHistory'

@@ -9,7 +9,7 @@ import type {
 import type { pluginChannels } from '../../shared/channels/plugins.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { applicationActions, type FeatureHandles } from '../featurePorts.ts';
-import { type HandlersOf, notRunning } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 type Has<Name extends keyof FeatureHandles> = () => NonNullable<FeatureHandles[Name]>;
 
@@ -18,7 +18,7 @@ const reach =
   <Name extends keyof FeatureHandles>(features: FeatureHandles, name: Name): Has<Name> =>
   () => {
     const feature = features[name];
-    if (!feature) throw notRunning();
+    if (!feature) throw new Error('此功能未运行');
     return feature;
   };
 

@@ -8,7 +8,7 @@ import type { DesktopWindow } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
-import type { HandlersOf } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 export function petCalls(given: {
   config: ConfigStore;

@@ -1,7 +1,7 @@
 import type { updateChannels } from '../../shared/channels/plugins.ts';
 import type { App } from '../../shell/desktop.ts';
 import type { Updater } from '../updater/updater.ts';
-import type { HandlersOf } from './serveCalls.ts';
+import type { HandlersOf } from './registerIpcHandlers.ts';
 
 export function updateCalls(given: {
   app: Pick<App, 'getVersion'>;

@@ -10,7 +10,7 @@ import {
   wechatCalls,
 } from '../ipc/integrationCalls.ts';
 import { archiveCalls, petCalls, windowCalls } from '../ipc/petCalls.ts';
-import { serveCalls } from '../ipc/serveCalls.ts';
+import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import { updateCalls } from '../ipc/updateCalls.ts';
 import { petContextMenu } from '../menus/petContextMenu.ts';
 import { testProviderConnection } from '../modelProviders/connectionTest.ts';
@@ -24,7 +24,7 @@ export const answerWindows: StartStep<Application> = (application) => {
   const { desktop, log, config, windows, push, framedWindows, pet, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
   forwardFeatureEvents(features, push);
-  return serveCalls({
+  registerIpcHandlers({
     ipc: desktop.ipc,
     senderOf: (event) => windows.senderOf(event),
     handlers: {

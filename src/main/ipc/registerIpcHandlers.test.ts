@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { type WindowRole, windowRoles } from '../../shared/channels/row.ts';
-import { type Channel, channelRows } from '../../shared/channels/table.ts';
+import { type Channel, type Channels, channelRows } from '../../shared/channels/table.ts';
 import type { DesktopWindow, Ipc, MessageEvent, Page } from '../../shell/desktop.ts';
-import { serveCalls } from './serveCalls.ts';
+import { type HandlersOf, registerIpcHandlers } from './registerIpcHandlers.ts';
 
 const unauthorised = '未授权的 IPC 调用';
 const malformed = 'IPC 参数不合法';
@@ -20,13 +20,13 @@ function servedCalls() {
   const ipc: Ipc = { handle: register, on: register };
   const pages = new Map(windowRoles.map((role) => [role, {} as Page]));
   const note = (_sender: unknown, ...args: unknown[]) => void taken.push(args);
-  serveCalls({
+  registerIpcHandlers({
     ipc,
     senderOf({ sender, fromMainFrame }) {
       const role = windowRoles.find((role) => pages.get(role) === sender);
       return fromMainFrame && role ? { role, window: {} as DesktopWindow } : undefined;
     },
-    handlers: Object.fromEntries(channelRows.map(([channel]) => [channel, note])),
+    handlers: Object.fromEntries(channelRows.map(([channel]) => [channel, note])) as unknown as HandlersOf<Channels>,
   });
 
   /** What a call came to: its parsed arguments, the refusal, or undefined when it was dropped. */

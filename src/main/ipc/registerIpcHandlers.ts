@@ -1,15 +1,11 @@
 import type { Handlers } from '../../shared/channels/calls.ts';
 import type { OneWayRow, RequestRow, Rows } from '../../shared/channels/row.ts';
 import { type Channels, channelRows } from '../../shared/channels/table.ts';
-import type { Off } from '../../shared/emitter.ts';
 import type { Ipc, MessageEvent } from '../../shell/desktop.ts';
 import { assertSenderRole, parseIpcArgument, type Sender, type SenderOf } from './guard.ts';
 
 /** The handlers of one group of the table. */
 export type HandlersOf<Group extends Rows> = Handlers<Group, Sender>;
-
-/** What a page is told that asks for a feature which this run does not have. */
-export const notRunning = (): Error => new Error('此功能未运行');
 
 type Handler = (sender: Sender, ...args: unknown[]) => unknown;
 
@@ -17,7 +13,7 @@ type Handler = (sender: Sender, ...args: unknown[]) => unknown;
  * Answers every call of the table. No message reaches a handler before its
  * sender and then each argument has been checked.
  */
-export function serveCalls(given: { ipc: Ipc; senderOf: SenderOf; handlers: Partial<HandlersOf<Channels>> }): Off {
+export function registerIpcHandlers(given: { ipc: Ipc; senderOf: SenderOf; handlers: HandlersOf<Channels> }): void {
   // The types of `handlers` come from the same rows as the schemas that its arguments pass here.
   const handlers = new Map(Object.entries(given.handlers) as [string, Handler][]);
 
@@ -26,17 +22,14 @@ export function serveCalls(given: { ipc: Ipc; senderOf: SenderOf; handlers: Part
     return [sender, ...(row.takes ?? []).map((schema, index) => parseIpcArgument(schema, args[index]))];
   };
 
-  const ends = channelRows.flatMap(([channel, row]) => {
+  for (const [channel, row] of channelRows) {
     const handler = handlers.get(channel);
-    if (row.kind === 'push') return [];
+    if (row.kind === 'push' || !handler) continue;
     if (row.kind === 'request') {
-      return given.ipc.handle(channel, (event, ...args) => {
-        const call = checked(row, event, args);
-        if (!handler) throw notRunning();
-        return handler(...call);
-      });
+      given.ipc.handle(channel, (event, ...args) => handler(...checked(row, event, args)));
+      continue;
     }
-    return given.ipc.on(channel, (event, ...args) => {
+    given.ipc.on(channel, (event, ...args) => {
       let call: Parameters<Handler>;
       try {
         call = checked(row, event, args);
@@ -44,10 +37,7 @@ export function serveCalls(given: { ipc: Ipc; senderOf: SenderOf; handlers: Part
         // Nobody waits for an answer, and no page may fill the log.
         return;
       }
-      handler?.(...call);
+      handler(...call);
     });
-  });
-  return () => {
-    for (const end of ends) end();
-  };
+  }
 }
