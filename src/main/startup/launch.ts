@@ -1,5 +1,5 @@
 import { systemClock } from '../../shared/clock.ts';
-import type { Desktop } from '../../shell/desktop.ts';
+import type { App, Desktop } from '../../shell/desktop.ts';
 import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { DiagnosticLog, detectPriorLaunch } from '../diagnosticLog/diagnosticLog.ts';
 import { composeApplication } from './application.ts';
@@ -36,8 +36,10 @@ export async function launch(desktop: Desktop, environment: Environment, process
     app.quit();
     return;
   }
-  const sequence = new StartSequence({ log });
-  quitInOrder(desktop, () => sequence.stop());
+  const sequence = new StartSequence({ log, clock: systemClock });
+  quitInOrder(app, () => sequence.stop());
+  // The pet stays when its last window closes. Where nobody listens, some desktops end the application.
+  app.on('window-all-closed', () => {});
   await app.whenReady();
 
   const logs = app.getPath('logs');
@@ -46,14 +48,16 @@ export async function launch(desktop: Desktop, environment: Environment, process
   await sequence.run(startSteps, composeApplication({ desktop, run, log, hasPriorLaunch }));
 }
 
-/** Holds the first quit back until everything has stopped, then lets it through. */
-function quitInOrder({ app }: Pick<Desktop, 'app'>, stop: () => Promise<void>): void {
-  let stopped = false;
+/** Holds the first quit back until everything has stopped, then repeats it. */
+function quitInOrder(app: App, stop: () => Promise<void>): void {
+  let shutdown: 'running' | 'done' | undefined;
   app.on('before-quit', (event) => {
-    if (stopped) return;
+    if (shutdown === 'done') return;
     event.preventDefault();
+    if (shutdown) return;
+    shutdown = 'running';
     void stop().then(() => {
-      stopped = true;
+      shutdown = 'done';
       app.quit();
     });
   });

@@ -1,4 +1,8 @@
+import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../base/log.ts';
+
+/** Who asks the application to quit gets it gone, also when something in it hangs. */
+const patienceMs = 10_000;
 
 /** Takes back what a step of the start has set up. */
 export type End = () => unknown;
@@ -8,18 +12,22 @@ export type End = () => unknown;
 export type StartStep<Application> = (application: Application) => End | void | Promise<End | void>;
 
 /**
- * Runs the steps of the start one after the other, and their ends in the
- * opposite order when the application quits. A step that fails costs its own
- * feature and nothing else.
+ * Runs the steps of the start one after the other. When the application quits,
+ * all of them end at the same time, the last one first. A step that fails costs
+ * its own feature and nothing else.
  */
 export class StartSequence {
   readonly #log: Log;
+  readonly #clock: Clock;
   readonly #ends: { name: string; end: End }[] = [];
+  /** The steps that are starting or ending at the moment. */
+  readonly #busy = new Set<string>();
   #running: Promise<void> = Promise.resolve();
   #stopping: Promise<void> | undefined;
 
-  constructor(given: { log: Log }) {
+  constructor(given: { log: Log; clock: Clock }) {
     this.#log = given.log;
+    this.#clock = given.clock;
   }
 
   run<Application>(steps: readonly StartStep<Application>[], application: Application): Promise<void> {
@@ -27,9 +35,9 @@ export class StartSequence {
     return this.#running;
   }
 
-  /** A step that is under way is waited for, the ones after it never begin. */
+  /** A step that is under way ends as soon as it is done, the ones after it never begin. */
   stop(): Promise<void> {
-    this.#stopping ??= this.#running.then(() => this.#runEnds());
+    this.#stopping ??= this.#endAll();
     return this.#stopping;
   }
 
@@ -38,21 +46,33 @@ export class StartSequence {
       if (this.#stopping) return;
       await this.#guard(step.name, async () => {
         const end = await step(application);
-        if (end) this.#ends.unshift({ name: step.name, end });
+        if (!end) return;
+        if (this.#stopping) await end();
+        else this.#ends.unshift({ name: step.name, end });
       });
     }
   }
 
-  async #runEnds(): Promise<void> {
-    for (const { name, end } of this.#ends) await this.#guard(name, end);
+  async #endAll(): Promise<void> {
+    const ended = Promise.all([...this.#ends.map(({ name, end }) => this.#guard(name, end)), this.#running]);
+    const { promise: tooLate, resolve } = Promise.withResolvers<void>();
+    const calm = this.#clock.after(patienceMs, () => {
+      this.#log.logError('main.shutdownTimedOut', new Error('Some steps did not end'), { steps: [...this.#busy] });
+      resolve();
+    });
+    await Promise.race([ended, tooLate]);
+    calm();
   }
 
   async #guard(step: string, action: () => unknown): Promise<void> {
+    this.#busy.add(step);
     try {
       await action();
     } catch (error) {
       console.error(`[main] ${step}:`, error);
       this.#log.logError('main.unhandledRejection', error, { step });
+    } finally {
+      this.#busy.delete(step);
     }
   }
 }

@@ -22,13 +22,13 @@ const startInteractionPacks: StartStep<Application> = async ({ interactionPacks 
 const startDesktopArchive: StartStep<Application> = ({ desktopArchive }) => desktopArchive.setActive(true);
 
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
-  pet.createPetWindow();
   const ends = [
     desktop.app.on('second-instance', () => pet.createPetWindow()),
     desktop.app.on('activate', () => {
       if (windows.count() === 0) pet.createPetWindow();
     }),
   ];
+  pet.createPetWindow();
   return () => {
     for (const end of ends) end();
   };
@@ -76,6 +76,9 @@ const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpd
 /**
  * The start, in its order. The pet comes as early as it can: whatever takes
  * its time or fails after it, the pet and the tray are there.
+ *
+ * All of them end at the same time. A feature that another one needs until its
+ * own end waits for that one in the function that its step gives back.
  */
 export const startSteps: readonly StartStep<Application>[] = [
   serveCharacterImages,
