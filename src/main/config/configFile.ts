@@ -13,6 +13,9 @@ export interface ConfigFileNeeds {
   disk: Disk;
 }
 
+/** Some early versions stored API keys in the clear. */
+const plainKey = /("apiKeyEnc"\s*:\s*)"raw:(?:[^"\\]|\\.)*"?/g;
+
 interface LoadedConfig {
   config: AppConfig;
   mustBeWritten: boolean;
@@ -34,6 +37,7 @@ export class ConfigFile {
   /** Never fails: what cannot be read is put aside, and the backup or fresh settings take its place. */
   loadConfig(hasPriorLaunch: boolean): LoadedConfig {
     const { path, presets, disk } = this.#needs;
+    for (const file of [path, this.#backupPath]) this.#removePlainKeys(file);
     if (!disk.exists(path)) {
       const config = hasPriorLaunch ? createUpgradeDefaultConfig(presets) : createDefaultConfig(presets);
       return { config, mustBeWritten: true };
@@ -65,6 +69,19 @@ export class ConfigFile {
     }
     this.#revision = revision;
     this.#isReadable = true;
+  }
+
+  /** Such a key counts no more, and must not lie around until the file is next replaced. Also works on a damaged file. */
+  #removePlainKeys(path: string): void {
+    const { disk } = this.#needs;
+    if (!disk.exists(path)) return;
+    try {
+      const text = readFileSync(path, 'utf8');
+      const clean = text.replace(plainKey, '$1"raw:"');
+      if (clean !== text) writePrivateFile(path, clean, { disk });
+    } catch (error) {
+      console.error('[store] 写入配置失败：', error);
+    }
   }
 
   #parseConfigFile(path: string): ParsedConfig {

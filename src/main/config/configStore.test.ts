@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, w
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { filesWith } from '../../../test/harness/filesWith.ts';
 import { ManualClock } from '../../shared/clock.ts';
 import { systemDisk } from '../base/disk.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
@@ -138,6 +139,21 @@ test('providers of older settings keep their place, their keys and a model that 
     apiKeyEnc: 'enc:AA==',
     apiKeyOrigin: 'https://api.example.org',
   });
+});
+
+test('a key that an early version stored in the clear is gone after the next start, wherever it lay', () => {
+  const record = { id: 'old', label: 'L', format: 'openai', baseURL: 'https://a.org', model: 'm', enabled: true };
+  const settings = { providers: [{ ...record, apiKeyEnc: 'raw:sk-"plain"' }] };
+  const places: (() => void)[] = [
+    () => write(settings),
+    () => write(settings, `${file}.bak`),
+    () => writeFileSync(file, '{"apiKeyEnc": "raw:sk-plain'),
+  ];
+  for (const place of places) {
+    place();
+    expect(open().getPublicConfig().providers.at(-1)).toMatchObject({ id: 'old', hasKey: false });
+    expect(filesWith('plain', folder)).toEqual([]);
+  }
 });
 
 test('unreadable settings give way to the backup, which is never overwritten by them', () => {
