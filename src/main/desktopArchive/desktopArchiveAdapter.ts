@@ -39,9 +39,8 @@ export class DesktopArchiveAdapter implements DesktopArchivePort {
 
 /** The user's desktop folder, or in a development run the folder that stands in for it. */
 export function resolveDesktopPath(
-  app: Pick<App, 'isPackaged' | 'getPath'>,
-  environment: Readonly<Record<string, string | undefined>>,
+  app: Pick<App, 'getPath'>,
+  testSwitches: Readonly<Record<string, string | undefined>>,
 ): string {
-  const { VANTREL_USER_DATA_DIR: userData, VANTREL_E2E_DESKTOP_DIR: standIn } = environment;
-  return !app.isPackaged && userData && standIn ? standIn : app.getPath('desktop');
+  return testSwitches.VANTREL_E2E_DESKTOP_DIR || app.getPath('desktop');
 }

@@ -45,14 +45,14 @@ export class DiagnosticLog implements Log {
   }
 
   logInfo(event: string, details: Record<string, unknown> = {}): void {
-    this.#write('info', event, details);
+    this.#writeLogRecord('info', event, details);
   }
 
   logError(event: string, error: unknown, details: Record<string, unknown> = {}): void {
-    this.#write('error', event, { ...details, error });
+    this.#writeLogRecord('error', event, { ...details, error });
   }
 
-  #write(level: 'info' | 'error', event: string, details: Record<string, unknown>): void {
+  #writeLogRecord(level: 'info' | 'error', event: string, details: Record<string, unknown>): void {
     if (this.#directory === undefined) return;
     try {
       const now = this.#clock.now();

@@ -5,12 +5,11 @@ const id = 'e2e-local';
 const model = 'e2e-model';
 
 /** In development runs a provider on this machine can take the place of the active one, so that tests chat without a key. */
-export function resolveE2ELocalProvider(run: {
-  isPackaged: boolean;
-  environment: Readonly<Record<string, string | undefined>>;
-}): ActiveProvider | null {
-  const { VANTREL_USER_DATA_DIR, VANTREL_E2E_LOCAL_PROVIDER_URL: address = '' } = run.environment;
-  if (run.isPackaged || !VANTREL_USER_DATA_DIR || !isLocalAddress(address)) return null;
+export function resolveE2ELocalProvider(
+  testSwitches: Readonly<Record<string, string | undefined>>,
+): ActiveProvider | null {
+  const { VANTREL_E2E_LOCAL_PROVIDER_URL: address = '' } = testSwitches;
+  if (!isLocalAddress(address)) return null;
   const baseURL = new URL(address).href.replace(/\/$/, '');
   return { id, format: 'openai', baseURL, model, apiKey: 'e2e-placeholder', internalE2EFixture: true };
 }

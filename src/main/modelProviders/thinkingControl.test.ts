@@ -61,12 +61,8 @@ test('every preset model may speak, and a provider is known by its host alone', 
   );
 });
 
-test('only a development run may put a provider of this machine in place of the active one', () => {
-  const resolve = (address?: string, isPackaged = false, VANTREL_USER_DATA_DIR: string | undefined = '/data') =>
-    resolveE2ELocalProvider({
-      isPackaged,
-      environment: { VANTREL_USER_DATA_DIR, VANTREL_E2E_LOCAL_PROVIDER_URL: address },
-    });
+test('only a provider on this machine may take the place of the active one', () => {
+  const resolve = (address?: string) => resolveE2ELocalProvider({ VANTREL_E2E_LOCAL_PROVIDER_URL: address });
   const local = resolve('http://LOCALHOST:8080/v1/');
   expect(local).toMatchObject({ id: 'e2e-local', format: 'openai', baseURL: 'http://localhost:8080/v1' });
   const choice = { ...local!, providerId: local!.id };
@@ -74,8 +70,6 @@ test('only a development run may put a provider of this machine in place of the 
   expect(thinkingControlFields({ ...choice, internalE2EFixture: false })).toBeUndefined();
   expect(thinkingControlFields({ ...choice, baseURL: 'https://api.openai.com' })).toBeUndefined();
 
-  expect(resolve('http://[::1]:1', true)).toBeNull();
-  expect(resolve('http://[::1]:1', false, '')).toBeNull();
   for (const address of [
     undefined,
     '',

@@ -72,7 +72,7 @@ export function composeApplication(given: {
   });
 
   const desktopArchive = new DesktopArchiveAdapter({
-    resolveDesktopPath: () => resolveDesktopPath(app, run.environment),
+    resolveDesktopPath: () => resolveDesktopPath(app, run.testSwitches),
     storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
     setDesktopArchiveActive: (active) => pet.setDesktopArchiveActive(active),
   });

@@ -25,7 +25,7 @@ export function createConversation(given: {
 }): ConversationAdapter {
   const { desktop, run, log, config, framedWindows, getProactiveCompanion } = given;
   const { app, safeStorage } = desktop;
-  const localProvider = resolveE2ELocalProvider({ isPackaged: app.isPackaged, environment: run.environment });
+  const localProvider = resolveE2ELocalProvider(run.testSwitches);
 
   return new ConversationAdapter({
     createRuntime: () =>

@@ -6,8 +6,8 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 /** How this run differs from that of an ordinary user. */
 export interface Run {
   environment: Environment;
-  /** From the sources and with a user-data folder of its own: only then the switches for tests count. */
-  isDevelopment: boolean;
+  /** The environment again, empty unless the run comes from the sources and has a user-data folder of its own. */
+  testSwitches: Environment;
   /** Where the pages come from while they are being worked on. */
   developmentServer: string | undefined;
 }
@@ -23,7 +23,7 @@ export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environme
   } else if (developmentServer) {
     app.setPath('userData', join(app.getPath('appData'), 'vantrel-pal-dev'));
   }
-  return { environment, isDevelopment: !app.isPackaged && !!userData, developmentServer };
+  return { environment, testSwitches: !app.isPackaged && userData ? environment : {}, developmentServer };
 }
 
 /** Tests do not wait for a whole lap around the screen. */

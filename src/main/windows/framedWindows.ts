@@ -26,12 +26,13 @@ export class FramedWindows {
   }
 
   openSettingsWindow(target?: SettingsTarget): void {
-    if (target) this.#pendingTarget = target;
     if (this.#bringForward('settings')) {
+      if (target) this.#pendingTarget = target;
       if (this.#settingsLoaded) this.#navigate();
       return;
     }
     this.#settingsLoaded = false;
+    this.#pendingTarget = target;
     const window = this.#windows.open('settings', {
       title: appTexts[this.#getLanguage()].settingsWindowTitle,
       width: 900,
