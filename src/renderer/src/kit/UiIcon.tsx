@@ -36,7 +36,8 @@ export function UiIcon({ name, size = 18, className = '' }: UiIconProps) {
       viewBox="0 0 24 24"
       fill="none"
       stroke="currentColor"
-      strokeWidth={1.8}
+      // A share of the icon: with large text WebKit would enlarge a width twice.
+      strokeWidth="7.5%"
       strokeLinecap="round"
       strokeLinejoin="round"
       aria-hidden="true"
