@@ -53,9 +53,10 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   expect(shown + JSON.stringify(config) + pet.said).not.toContain(rightKey);
   expect([pet.screen.home, pet.screen.userData].flatMap((folder) => filesWith(rightKey, folder))).toEqual([]);
 
-  await until('the chat to start', () => page.evaluate('api.isConversationAvailable()'));
-  expect(await page.evaluate(`api.sendConversation({ text: 'Hi!' })`)).toMatchObject({ ok: true });
-  await until('the pet to ask its provider', () => provider.requests.some(({ body }) => body.stream));
+  await page.click({ css: '.dock-launcher' });
+  await page.fill({ css: '.dock input' }, 'Hi!');
+  await pet.hand.key('Return');
+  await page.see('Hello there!');
 });
 
 /** Runs inside of the page: where the keyboard has come to, as soon as the user can see it there. */
