@@ -24,7 +24,8 @@ export function encryptApiKey(storage: KeyStorage, apiKey: string): string {
 
 /** Empty when there is no key that can be opened. */
 export function decryptApiKey(storage: KeyStorage, stored = ''): string {
-  if (!stored.startsWith(sealedMark)) return '';
+  // Where the system's store is still locked, this question makes the system ask the user to open it.
+  if (!stored.startsWith(sealedMark) || !storage.isEncryptionAvailable()) return '';
   try {
     return storage.decryptString(Buffer.from(stored.slice(sealedMark.length), 'base64'));
   } catch {

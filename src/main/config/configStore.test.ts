@@ -233,6 +233,23 @@ test('a change that cannot be written, or could not be read again, has not happe
   expect([forgetful.getPublicConfig().dockMode, read().config.dockMode]).toEqual(['always', 'always']);
 });
 
+test('a key in a locked store can be used as soon as the user has opened it', () => {
+  open().activateTestedProvider('deepseek', { baseURL: 'https://a.org', model: 'm', apiKey: 'sk-secret' });
+  let isLocked = true;
+  const safeStorage = {
+    ...storage,
+    /** The desktop asks the user, and answers before they do. */
+    isEncryptionAvailable() {
+      const wasLocked = isLocked;
+      isLocked = false;
+      return !wasLocked;
+    },
+    decryptString: (sealed: Uint8Array) => (isLocked ? expect.fail('Locked') : storage.decryptString(sealed)),
+  };
+  const store = open({ safeStorage });
+  expect([store.getActiveProvider(), store.getActiveProvider()?.apiKey]).toEqual([null, 'sk-secret']);
+});
+
 test('a key is sealed, stays with the host it was given for, and counts nowhere else', () => {
   const store = open();
   const deepseek = () => store.getPublicConfig().providers[0]!;
