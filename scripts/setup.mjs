@@ -11,10 +11,9 @@ const packages = {
     'gjs',
     'gir1.2-gtk-3.0',
     'gir1.2-webkit2-4.1',
-    'gir1.2-dbusmenu-gtk3-0.4',
+    'gir1.2-dbusmenu-glib-0.4',
     'gir1.2-keybinder-3.0',
     'gir1.2-secret-1',
-    'gir1.2-notify-0.7',
     'fonts-noto-cjk',
     'fonts-noto-color-emoji',
   ],
@@ -47,7 +46,7 @@ export function setUp(...needs) {
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
     say('Fetching the libraries');
-    show('npm', 'ci');
+    show('npm', 'ci', '--include=dev');
   }
   build();
 }
