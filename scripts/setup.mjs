@@ -46,7 +46,8 @@ export function setUp(...needs) {
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
     say('Fetching the libraries');
-    show('npm', 'ci', '--include=dev');
+    // Nothing that we use needs to run a script of its own at its installation.
+    show('npm', 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
   build();
 }
