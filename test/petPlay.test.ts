@@ -56,8 +56,15 @@ test('the hand carries the pet to each edge of the screen and off it again', asy
       [middle, 'free'],
     ] as const) {
       await reachFor(pet, window);
+      const before = await window.bounds();
       await pet.hand.press();
       await pet.hand.move(target, 250);
+      // Like a user who lets go only when the pet has come along.
+      await until('the pet to follow', async () => {
+        const { x, y } = await window.bounds();
+        return x !== before.x || y !== before.y;
+      });
+      await pet.hand.move({ x: target.x, y: target.y + 1 });
       await pet.hand.release();
       await until(`the pet to be ${docked}`, async () => (await stateOf(window)).dockEdge === docked);
       await untilAtRest(window);
