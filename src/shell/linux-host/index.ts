@@ -1,6 +1,7 @@
 /** The desktop under the application: shows what main asks for and knows no feature. */
 
 import Gdk from 'gi://Gdk?version=3.0';
+import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import system from 'system';
 import { connect } from './bus.ts';
@@ -24,6 +25,9 @@ const [programFolder = '', pages = ''] = system.programArgs;
 
 // Only X11 lets a program place its windows. Programs that are opened from here choose for themselves.
 Gdk.set_allowed_backends('x11');
+// The names under which desktops list the windows.
+GLib.set_prgname('vantrel-pal');
+GLib.set_application_name('Vantrel Pal');
 /** Main knows this exit code. */
 const noDisplay = 3;
 if (!Gtk.init_check(null)[0]) system.exit(noDisplay);

@@ -2,6 +2,7 @@ import Dbusmenu from 'gi://Dbusmenu?version=0.4';
 import GdkPixbuf from 'gi://GdkPixbuf?version=2.0';
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
+import Gtk from 'gi://Gtk?version=3.0';
 import { type BusObject, callMethod } from './bus.ts';
 import type { MenuEntry, TrayState } from './protocol.ts';
 
@@ -37,10 +38,13 @@ const panel: BusObject = {
 
 type Picture = [width: number, height: number, argb: Uint8Array];
 
-/** The panel wants alpha first. */
-function pictureOf(png: string): Picture {
+function readPng(png: string): GdkPixbuf.Pixbuf {
   const stream = Gio.MemoryInputStream.new_from_bytes(new GLib.Bytes(GLib.base64_decode(png)));
-  const pixbuf = GdkPixbuf.Pixbuf.new_from_stream(stream, null).add_alpha(false, 0, 0, 0);
+  return GdkPixbuf.Pixbuf.new_from_stream(stream, null).add_alpha(false, 0, 0, 0);
+}
+
+/** The panel wants alpha first. */
+function pictureOf(pixbuf: GdkPixbuf.Pixbuf): Picture {
   const [width, height, stride] = [pixbuf.get_width(), pixbuf.get_height(), pixbuf.get_rowstride()];
   const rgba = pixbuf.get_pixels();
   const argb = new Uint8Array(width * height * 4);
@@ -77,7 +81,10 @@ export class Tray {
 
   constructor(connection: Gio.DBusConnection, state: TrayState, events: TrayEvents) {
     this.#events = events;
-    this.IconPixmap = [pictureOf(state.icon)];
+    const icon = readPng(state.icon);
+    this.IconPixmap = [pictureOf(icon)];
+    // The same picture stands for the application's windows.
+    Gtk.Window.set_default_icon(icon);
     this.update(state);
     this.#item.export(connection, itemPath);
     const name = `org.kde.StatusNotifierItem-${new Gio.Credentials().get_unix_pid()}-1`;

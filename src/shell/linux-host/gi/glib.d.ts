@@ -26,6 +26,8 @@ declare module 'gi://GLib?version=2.0' {
     function source_remove(id: number): boolean;
     function base64_encode(data: Uint8Array): string;
     function base64_decode(text: string): Uint8Array;
+    function set_prgname(name: string): void;
+    function set_application_name(name: string): void;
     function setenv(variable: string, value: string, overwrite: boolean): boolean;
     function file_get_contents(path: string): [boolean, Uint8Array];
     function canonicalize_filename(path: string, relativeTo: null): string;

@@ -137,6 +137,7 @@ declare module 'gi://GdkX11?version=3.0' {
 
 declare module 'gi://Gtk?version=3.0' {
   import type Gdk from 'gi://Gdk?version=3.0';
+  import type GdkPixbuf from 'gi://GdkPixbuf?version=2.0';
   import type cairo from 'cairo';
 
   namespace Gtk {
@@ -170,6 +171,7 @@ declare module 'gi://Gtk?version=3.0' {
     }
     const WindowType: { TOPLEVEL: number; POPUP: number };
     class Window extends Widget {
+      static set_default_icon(icon: GdkPixbuf.Pixbuf): void;
       readonly is_active: boolean;
       constructor(properties?: Record<string, unknown>);
       add(child: Widget): void;
