@@ -108,7 +108,7 @@ export class Keyring<Crypto extends Cipher> {
   async create(): Promise<KeyringHandle<Crypto>> {
     const { folder, fail, now, refusesLeftovers } = this.#options;
     const taken = refusesLeftovers
-      ? folder.files().length > 0
+      ? folder.hasFiles()
       : [this.#path, this.#backupPath, folder.databasePath].some((path) => this.#disk.exists(path));
     if (taken) throw fail('existing-data');
     await this.#vault.requireSafeStorage();
@@ -147,18 +147,18 @@ export class Keyring<Crypto extends Cipher> {
   }
 
   async #unlockCurrent(): Promise<KeyringUnlockResult<Crypto>> {
-    const { document, keyring, rewrapped } = await this.#open(this.#path);
+    const { document, keyring, rewrapped } = await this.#decryptDocument(this.#path);
     if (rewrapped) this.#orDestroy(keyring, () => this.#write(document, 'keep as backup'));
     return { status: 'ready', keyring, recoveredFromBackup: false, rewrapped };
   }
 
   async #unlockBackup(): Promise<KeyringUnlockResult<Crypto>> {
-    const { document, keyring, rewrapped } = await this.#open(this.#backupPath);
+    const { document, keyring, rewrapped } = await this.#decryptDocument(this.#backupPath);
     this.#orDestroy(keyring, () => this.#write(document, 'put aside'));
     return { status: 'ready', keyring, recoveredFromBackup: true, rewrapped };
   }
 
-  async #open(path: string): Promise<OpenedDocument<Crypto>> {
+  async #decryptDocument(path: string): Promise<OpenedDocument<Crypto>> {
     const stored = this.#read(path);
     const active = stored.keys.find(({ id }) => id === stored.activeKeyId)!;
     const { text, shouldReEncrypt } = await this.#vault.reveal(Buffer.from(active.wrappedKey, 'base64'));

@@ -20,20 +20,21 @@ export class StoreFolder {
     this.#disk = disk;
   }
 
-  /** The names of the store's own files; anything else in the folder is none of ours. */
-  files(): string[] {
-    if (!this.#disk.exists(this.path)) return [];
-    return readdirSync(this.path).filter((name) => this.#isOwn(name));
+  /** Whether there is a store. A folder that does not let itself be read may well hold one. */
+  hasFiles(): boolean {
+    try {
+      return this.#files().length > 0;
+    } catch {
+      return true;
+    }
   }
 
-  /** Bytes on the disk. */
+  /** Bytes on the disk, as far as they can be told. */
   measure(): number {
     let bytes = 0;
-    for (const name of this.files()) {
-      try {
-        bytes += statSync(join(this.path, name)).size;
-      } catch {}
-    }
+    try {
+      for (const name of this.#files()) bytes += statSync(join(this.path, name), { throwIfNoEntry: false })?.size ?? 0;
+    } catch {}
     return bytes;
   }
 
@@ -42,7 +43,7 @@ export class StoreFolder {
    * goes wrong when all is deleted.
    */
   deleteAll(onLateFailure: (error: unknown) => void): void {
-    const names = this.files().sort((a, b) => Number(isKeyring(a)) - Number(isKeyring(b)));
+    const names = this.#files().sort((a, b) => Number(isKeyring(a)) - Number(isKeyring(b)));
     if (names.length === 0) return;
     for (const name of names) this.#disk.remove(join(this.path, name));
     try {
@@ -50,6 +51,12 @@ export class StoreFolder {
     } catch (error) {
       onLateFailure(error);
     }
+  }
+
+  /** The names of the store's own files; anything else in the folder is none of ours. */
+  #files(): string[] {
+    if (!this.#disk.exists(this.path)) return [];
+    return readdirSync(this.path).filter((name) => this.#isOwn(name));
   }
 
   #isOwn(name: string): boolean {

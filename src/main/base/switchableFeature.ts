@@ -6,6 +6,7 @@ import { SerialQueue } from './serialQueue.ts';
  */
 export class SwitchableFeature<Running> {
   readonly #start: () => Running | Promise<Running>;
+  readonly #onStarted: () => void;
   readonly #stop: (running: Running) => void | Promise<void>;
   readonly #unavailable: string;
   readonly #queue = new SerialQueue();
@@ -15,11 +16,14 @@ export class SwitchableFeature<Running> {
 
   constructor(given: {
     start: () => Running | Promise<Running>;
+    /** From now on callers reach it. When this fails, the feature is stopped again. */
+    onStarted?: () => void;
     stop: (running: Running) => void | Promise<void>;
     /** What callers are told while the feature does not run. */
     unavailable: string;
   }) {
     this.#start = given.start;
+    this.#onStarted = given.onStarted ?? (() => {});
     this.#stop = given.stop;
     this.#unavailable = given.unavailable;
   }
@@ -55,12 +59,21 @@ export class SwitchableFeature<Running> {
   }
 
   async #reconcile(): Promise<void> {
-    if (this.#desiredActive && this.#ready && !this.#running) this.#running = { value: await this.#start() };
-    else if (!this.#desiredActive && this.#running) {
-      const { value } = this.#running;
-      // Forgotten first, so that nobody reaches a feature that is going away.
-      this.#running = undefined;
-      await this.#stop(value);
-    }
+    if (this.#desiredActive && this.#ready && !this.#running) {
+      this.#running = { value: await this.#start() };
+      try {
+        this.#onStarted();
+      } catch (error) {
+        await this.#halt().catch(() => {});
+        throw error;
+      }
+    } else if (!this.#desiredActive) await this.#halt();
+  }
+
+  async #halt(): Promise<void> {
+    const running = this.#running;
+    // Forgotten first, so that nobody reaches a feature that is going away.
+    this.#running = undefined;
+    if (running) await this.#stop(running.value);
   }
 }

@@ -45,7 +45,7 @@ export class ChatRequest {
   readonly #deadline: RequestDeadline;
   #content = '';
   /** How much of the content is stored. */
-  #checkpointLength = 0;
+  #checkpointContentLength = 0;
   #stopCheckpointTimer: Off | undefined;
   /** Why the stream was aborted from this side. */
   #forcedError: AppErrorPayload | undefined;
@@ -84,13 +84,15 @@ export class ChatRequest {
     try {
       await stream({ ...access, providerId, messages, signal }, (text) => this.#receiveDelta(text));
       signal.throwIfAborted();
-      if (this.#content.trim()) this.#complete();
-      else this.#fail({ code: 'EMPTY_REPLY' });
+      if (this.#content.trim()) this.#finalizeCompleted();
+      else this.#finalizeFailed({ code: 'EMPTY_REPLY' });
     } catch (error) {
       if (this.#isFinalized) return;
       const category = this.#timeoutCode ? 'timeout' : signal.aborted ? 'cancelled' : 'provider';
-      log.logError('chat.failed', error, { ...this.#report(), category });
-      this.#fail(this.#forcedError ?? (this.#timeoutCode ? { code: this.#timeoutCode } : toErrorPayload(error)));
+      log.logError('chat.failed', error, { providerId, durationMs: this.#durationMs(), category });
+      this.#finalizeFailed(
+        this.#forcedError ?? (this.#timeoutCode ? { code: this.#timeoutCode } : toErrorPayload(error)),
+      );
     }
   }
 
@@ -98,7 +100,7 @@ export class ChatRequest {
   cancel(): boolean {
     if (this.#isFinalized) return false;
     this.#controller.abort();
-    this.#store('cancelled');
+    this.#updateAssistant('cancelled');
     this.#finalize({ type: 'request-cancelled' });
     return true;
   }
@@ -107,7 +109,7 @@ export class ChatRequest {
   interrupt(): void {
     if (this.#isFinalized) return;
     this.#controller.abort();
-    this.#store('interrupted');
+    this.#updateAssistant('interrupted');
     this.#finalize();
   }
 
@@ -125,19 +127,19 @@ export class ChatRequest {
   }
 
   #scheduleCheckpoint(): void {
-    if (this.#content.length - this.#checkpointLength >= checkpointChars) this.#checkpoint();
+    if (this.#content.length - this.#checkpointContentLength >= checkpointChars) this.#checkpoint();
     else if (!this.#stopCheckpointTimer) {
       this.#stopCheckpointTimer = this.#given.clock.after(checkpointIntervalMs, () => {
         this.#stopCheckpointTimer = undefined;
-        if (!this.#isFinalized && this.#content.length > this.#checkpointLength) this.#checkpoint();
+        if (!this.#isFinalized && this.#content.length > this.#checkpointContentLength) this.#checkpoint();
       });
     }
   }
 
   #checkpoint(): void {
     this.#clearCheckpointTimer();
-    if (this.#store('streaming')) {
-      this.#checkpointLength = this.#content.length;
+    if (this.#updateAssistant('streaming')) {
+      this.#checkpointContentLength = this.#content.length;
       this.#given.persistRevision();
     } else this.#abort('HISTORY_WRITE_FAILED');
   }
@@ -148,20 +150,21 @@ export class ChatRequest {
     this.#controller.abort(new AppError(code));
   }
 
-  #complete(): void {
-    if (this.#store('complete')) {
+  #finalizeCompleted(): void {
+    if (this.#updateAssistant('complete')) {
       this.#finalize({ type: 'request-completed' });
-      this.#given.log.logInfo('chat.completed', this.#report());
-    } else this.#fail({ code: 'HISTORY_WRITE_FAILED' });
+      const { provider, kind, log } = this.#given;
+      log.logInfo('chat.completed', { providerId: provider.id, durationMs: this.#durationMs(), requestKind: kind });
+    } else this.#finalizeFailed({ code: 'HISTORY_WRITE_FAILED' });
   }
 
-  #fail(error: AppErrorPayload): void {
-    const isStored = this.#store('failed', error.code);
+  #finalizeFailed(error: AppErrorPayload): void {
+    const isStored = this.#updateAssistant('failed', error.code);
     this.#finalize({ type: 'request-failed', error: isStored ? error : { code: 'HISTORY_WRITE_FAILED' } });
   }
 
   /** Whether the reply is stored as it stands. */
-  #store(status: AssistantUpdateInput['status'], errorCode: AppErrorCode | null = null): boolean {
+  #updateAssistant(status: AssistantUpdateInput['status'], errorCode: AppErrorCode | null = null): boolean {
     const { target, clock, updateMessage, log } = this.#given;
     if (!target) return true;
     try {
@@ -193,8 +196,7 @@ export class ChatRequest {
     this.#stopCheckpointTimer = undefined;
   }
 
-  #report() {
-    const { provider, kind, clock } = this.#given;
-    return { providerId: provider.id, durationMs: clock.now() - this.#startedAt, requestKind: kind };
+  #durationMs(): number {
+    return this.#given.clock.now() - this.#startedAt;
   }
 }

@@ -21,7 +21,7 @@ function conversation() {
     },
     writeMarkdown: () => {},
   });
-  adapter.subscribeAvailability((available) => seen.push(`available ${available}`));
+  adapter.subscribeAvailability((available) => seen.push(`available ${available}, ${adapter.isAvailable()}`));
   return { adapter, events, seen };
 }
 
@@ -34,7 +34,7 @@ test('the window closes and everybody knows before the history does, whatever fa
   expect([adapter.isAvailable(), adapter.isBusy()]).toEqual([true, true]);
   await expect(adapter.setActive(false)).rejects.toThrow('already gone');
   expect(adapter.isAvailable()).toBe(false);
-  expect(seen).toEqual(['available true', 'available false', 'window closed', 'history closed']);
+  expect(seen).toEqual(['available true, true', 'available false, false', 'window closed', 'history closed']);
 });
 
 test('no listener can change what the next one hears, and all of them survive a restart', async () => {

@@ -57,7 +57,11 @@ export class ConversationAdapter implements ConversationPort {
     this.#window = given.window;
     this.#writeMarkdown = given.writeMarkdown;
     this.#feature = new SwitchableFeature({
-      start: () => this.#start(given.createRuntime),
+      start: async () => {
+        const { service, storage } = await given.createRuntime();
+        return { service, storage, unsubscribe: service.subscribe((event) => this.#listeners.emit('event', event)) };
+      },
+      onStarted: () => this.#listeners.emit('availability', true),
       stop: (running) => this.#stop(running),
       unavailable: '对话中心运行时不可用',
     });
@@ -176,18 +180,6 @@ export class ConversationAdapter implements ConversationPort {
 
   get #storage() {
     return this.#feature.current().storage;
-  }
-
-  async #start(createRuntime: () => Promise<ConversationRuntimeBundle>): Promise<Running> {
-    const { service, storage } = await createRuntime();
-    try {
-      const unsubscribe = service.subscribe((event) => this.#listeners.emit('event', event));
-      this.#listeners.emit('availability', true);
-      return { service, storage, unsubscribe };
-    } catch (error) {
-      await storage.shutdown();
-      throw error;
-    }
   }
 
   async #stop({ storage, unsubscribe }: Running): Promise<void> {

@@ -52,7 +52,7 @@ export class ConversationJournal {
   setActiveConversation(id: string | null, isDraft = false): void {
     const isChanged = id !== this.#activeConversationId;
     this.#activeConversationId = id;
-    if (!isDraft) this.#note(activeConversationKey, id);
+    if (!isDraft) this.#persistMetadata(activeConversationKey, id);
     if (isChanged) this.emit({ type: 'active-conversation-changed', conversationId: id });
   }
 
@@ -75,7 +75,7 @@ export class ConversationJournal {
   }
 
   persistRevision(): void {
-    this.#note(serviceRevisionKey, String(this.#revision));
+    this.#persistMetadata(serviceRevisionKey, String(this.#revision));
   }
 
   close(): void {
@@ -83,7 +83,7 @@ export class ConversationJournal {
     this.#listeners.clear();
   }
 
-  #note(key: string, value: string | null): void {
+  #persistMetadata(key: string, value: string | null): void {
     try {
       this.#repository.setMetadata(key, value);
     } catch (error) {

@@ -57,7 +57,7 @@ export function deleteEncryptedHistoryFiles(options: EncryptedHistoryOptions): v
 }
 
 export const hasEncryptedHistoryFiles = (directory: string): boolean =>
-  new StoreFolder(directory, databaseName).files().length > 0;
+  new StoreFolder(directory, databaseName).hasFiles();
 
 export const measureEncryptedHistoryBytes = (directory: string): number =>
   new StoreFolder(directory, databaseName).measure();

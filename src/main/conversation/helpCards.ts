@@ -41,12 +41,12 @@ const helpCardTexts: Readonly<Record<HelpTopicId, Record<Language, HelpCard>>> =
     zh: {
       title: '桌宠交互',
       content:
-        '按住桌宠拖动，就能移动它的窗口。在输入框里写下问题，按回车或点发送按钮即可提问；正在生成回答时，可以点“停止”。关闭图标只是把桌宠藏起来，应用仍在系统托盘中运行，从托盘菜单可以再次显示它。',
+        '按住桌宠拖动，就能移动它的窗口。在输入框里写下问题，按回车或点发送按钮即可提问；正在生成回答时，可以点“停止”。输入框的关闭图标只收起输入框。右键点桌宠选择“隐藏宠物”，也只是把它藏起来：应用仍在系统托盘中运行，从托盘菜单可以再次显示它。',
     },
     en: {
       title: 'Interacting with the Pet',
       content:
-        'Hold the pet and drag to move its window. Type a question and press Enter or the send button to ask it; while a reply is being generated you can press "Stop". The close icon only hides the pet: the app keeps running in the system tray, and the tray menu brings the pet back.',
+        'Hold the pet and drag to move its window. Type a question and press Enter or the send button to ask it; while a reply is being generated you can press "Stop". The close icon of the input box only folds the box away. "Hide Pet" in the pet\'s right-click menu only hides the pet: the app keeps running in the system tray, and the tray menu brings the pet back.',
     },
   },
   'model-setup': {
@@ -149,8 +149,13 @@ const helpCardTexts: Readonly<Record<HelpTopicId, Record<Language, HelpCard>>> =
   },
 };
 
-/** The card that answers the text, in the language of the interface. */
-export function buildHelpBlock(text: string, language: Language): string | undefined {
+/** Adds the card that answers the question, when there is one, in the language of the interface. */
+export function appendHelpCard(system: string, question: string, language: Language): string {
+  const block = buildHelpBlock(question, language);
+  return block ? `${system}\n\n${block}` : system;
+}
+
+function buildHelpBlock(text: string, language: Language): string | undefined {
   const topic = detectHelpTopic(text);
   if (!topic) return undefined;
   const { header, topicLabel, instruction } = helpCardFrame[language];

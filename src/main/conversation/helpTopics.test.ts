@@ -7,6 +7,8 @@ test.each([
   ['How do I export my chat history?', 'conversation-history'],
   ['Where are my API keys stored?', 'api-key-security'],
   ['my apikey may have leaked', 'api-key-security'],
+  ['where are my api-keys kept', 'api-key-security'],
+  ['A secret about the new store', undefined],
   ['API Key 会不会发给别人', 'api-key-security'],
   ['客服在吗？\n发一下二维码', undefined],
   ['客服有没有二维码', 'customer-support'],

@@ -77,8 +77,8 @@ const helpTopicMatchers: readonly [topicId: HelpTopicId, patterns: readonly RegE
       ...english(
         'api-keys? ~40 safe*|secure*|security|encrypt*|store*|storage|leak*|delete*|remov*|clear*|share*|privacy|expose*',
         'safe*|secure*|security|encrypt*|leak*|delete*|remov*|clear*|expose* ~40 api-keys?',
-        'credentials?|tokens?|secrets? ~30 safe*|secure*|encrypt*|leak*|delete*|remov*|clear*|steal*|expose*|store*',
-        'where (is|are) (my )?(api )?keys? (stored|saved|kept)',
+        'credentials?|tokens?|secrets? ~30 safe*|secure*|encrypt*|leak*|delete*|remov*|clear*|steal*|expose*|stored',
+        'where (is|are) (my )?(api-keys?|keys?) (stored|saved|kept)',
         'my (data|conversations?|chats?) (safe|private|secure)',
       ),
     ],

@@ -66,8 +66,9 @@ export class HistoryStorageController {
       mode: getMode(),
       state: this.#state,
       archiveState: saved ? 'ready' : hasFiles ? 'locked' : 'none',
-      hasSessionHistory: this.#sessionArchive?.hasSessionConversations() ?? this.#service.hasConversations(),
-      savedConversationCount: saved ? countConversations(saved) : hasFiles ? null : 0,
+      hasSessionHistory:
+        tell(() => this.#sessionArchive?.hasSessionConversations() ?? this.#service.hasConversations()) ?? false,
+      savedConversationCount: saved ? tell(() => countConversations(saved)) : hasFiles ? null : 0,
       savedBytes: getEncryptedSize(),
     };
   }
@@ -300,10 +301,12 @@ export class HistoryStorageController {
 
 const failure = (code: AppErrorCode): ConversationFailure => ({ ok: false, error: { code } });
 
-/** None when the history does not even let itself be counted. */
-function countConversations(repository: ConversationRepository): number | null {
+const countConversations = (repository: ConversationRepository): number => [...walkConversations(repository)].length;
+
+/** None for what a damaged history cannot tell: its owner must still be able to clear it. */
+function tell<Answer>(ask: () => Answer): Answer | null {
   try {
-    return [...walkConversations(repository)].length;
+    return ask();
   } catch {
     return null;
   }

@@ -1,7 +1,11 @@
+import { randomUUID } from 'node:crypto';
+import { basename, dirname, join } from 'node:path';
 import type { Language } from '../../shared/values.ts';
+import { writePrivateFile } from '../base/privateFile.ts';
 import {
   type ConversationRepository,
   ConversationRepositoryError,
+  type StoredConversation,
   type StoredMessage,
 } from './conversationRepository.ts';
 import { readAllMessages } from './copyConversation.ts';
@@ -31,6 +35,8 @@ const labels = {
   },
 };
 
+type Labels = (typeof labels)[Language];
+
 export interface MarkdownExport {
   title: string;
   suggestedFileName: string;
@@ -47,7 +53,7 @@ export function buildMarkdownExport(
   const conversation = repository.getConversation(conversationId);
   if (!conversation) throw new ConversationRepositoryError('not-found');
   const label = labels[language];
-  const title = conversation.title === null ? label.unreadableTitle : conversation.title.trim() || label.untitled;
+  const title = resolveExportTitle(conversation, label);
   const markdown = [
     `# ${title}`,
     `> ${label.exportedAt}: ${new Date(now).toISOString()}`,
@@ -56,7 +62,10 @@ export function buildMarkdownExport(
   return { title, suggestedFileName: `${sanitizeExportFileName(title)}.md`, markdown: `${markdown}\n` };
 }
 
-function writeMessage(message: StoredMessage, label: (typeof labels)[Language]): string {
+const resolveExportTitle = ({ title }: StoredConversation, label: Labels) =>
+  title === null ? label.unreadableTitle : title.trim() || label.untitled;
+
+function writeMessage(message: StoredMessage, label: Labels): string {
   const speaker = message.role === 'user' ? label.user : label.assistant;
   const paragraphs = [`## ${speaker} · ${new Date(message.createdAt).toISOString()}`];
   if (message.sourceContextUnreadable) paragraphs.push(`> ${label.sourceContextUnreadable}`);
@@ -82,4 +91,12 @@ const trimEnd = (name: string) => name.replace(/[.\s]+$/, '');
 function cut(name: string): string {
   const isSplit = /^[\ud800-\udbff][\udc00-\udfff]/.test(name.slice(maxFileNameUnits - 1, maxFileNameUnits + 1));
   return name.slice(0, isSplit ? maxFileNameUnits - 1 : maxFileNameUnits);
+}
+
+/** `onLateFailure` takes a failure that comes when the file is already in place. */
+export function writePrivateFileAtomic(path: string, text: string, onLateFailure: (error: unknown) => void): void {
+  // A long name would have no room for what comes behind it.
+  const name = basename(path).slice(0, 40);
+  const temporary = join(dirname(path), `.${name}.${randomUUID()}.tmp`);
+  writePrivateFile(path, text, { temporary, folder: 'leave', onLateFailure });
 }

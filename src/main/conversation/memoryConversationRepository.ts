@@ -38,11 +38,11 @@ export class MemoryConversationRepository implements ConversationRepository {
     const { conversationId, newConversation, user, assistant } = validateCompletedTurn(input);
     const known = this.#conversations.get(conversationId);
     if (known && newConversation) throw new ConversationRepositoryError('already-exists');
+    const conversation = known ?? (newConversation && createConversation(conversationId, newConversation));
+    if (!conversation) throw new ConversationRepositoryError('not-found');
     if (this.#messages.has(user.id) || this.#messages.has(assistant.id)) {
       throw new ConversationRepositoryError('already-exists');
     }
-    const conversation = known ?? (newConversation && createConversation(conversationId, newConversation));
-    if (!conversation) throw new ConversationRepositoryError('not-found');
     const userOrdinal = conversation.messageCount + 1;
     const common = { conversationId, contentUnreadable: false, sourceContextUnreadable: false, errorCode: null };
     this.#messages.set(user.id, {

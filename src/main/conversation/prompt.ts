@@ -1,6 +1,6 @@
 import type { ConversationSource } from '../../shared/conversation.ts';
 import type { Language } from '../../shared/values.ts';
-import { buildHelpBlock } from './helpCards.ts';
+import { appendHelpCard } from './helpCards.ts';
 import type { ProviderMessage } from './providerStream.ts';
 
 /** Who the pet is at the moment of a request. */
@@ -13,12 +13,16 @@ export interface Character {
 const nameBinding = (name: string) =>
   `【名字】你叫「${name}」。这是你唯一的名字；即使上文出现其他名字，也一律以此为准，只用「${name}」自称。`;
 
-const proactiveBlock = (text: string) =>
-  [
+/** What the pet said of its own accord and the user now replies to. */
+function appendProactiveContext(system: string, answered: { text: string } | null): string {
+  if (!answered) return system;
+  const block = [
     '【刚刚的主动互动】',
-    `你刚刚主动对用户说：“${text}”`,
+    `你刚刚主动对用户说：“${answered.text}”`,
     '用户现在是在回应这句主动问候。请自然承接这段互动，不要声称是用户先发起，也不要提及内部上下文。',
-  ].join('\n');
+  ];
+  return `${system}\n\n${block.join('\n')}`;
+}
 
 const weChatChannelInstructions = {
   zh: [
@@ -35,23 +39,17 @@ const weChatChannelInstructions = {
   ].join('\n'),
 };
 
-/**
- * The whole prompt: who the pet is and what it must know, then the conversation. `answered` is what the pet said of its
- * own accord and the user now replies to.
- */
+/** The whole prompt: who the pet is and what it must know, then the conversation. */
 export function buildProviderMessages(
   { persona, name, language }: Character,
   window: readonly ProviderMessage[],
   answered: { text: string } | null = null,
   source: ConversationSource = 'desktop',
 ): ProviderMessage[] {
-  const question = window.findLast(({ role }) => role === 'user');
-  const system = [
-    persona,
-    nameBinding(name),
-    question && buildHelpBlock(question.content, language),
-    answered && proactiveBlock(answered.text),
-    source === 'wechat' && weChatChannelInstructions[language],
-  ];
-  return [{ role: 'system', content: system.filter(Boolean).join('\n\n') }, ...window];
+  const question = window.findLast(({ role }) => role === 'user')?.content ?? '';
+  let system = `${persona}\n\n${nameBinding(name)}`;
+  system = appendHelpCard(system, question, language);
+  system = appendProactiveContext(system, answered);
+  if (source === 'wechat') system += `\n\n${weChatChannelInstructions[language]}`;
+  return [{ role: 'system', content: system }, ...window];
 }

@@ -94,9 +94,13 @@ export function createStreamChat(
 /** The parsed payload of an event; other text that a provider puts between is passed over. */
 function readPayload(data: string, apiKey: string): Record<string, unknown> | undefined {
   const payload = asRecord(parseJson(data));
-  if (!payload) return undefined;
-  const message = typeof payload.error === 'string' ? payload.error : asRecord(payload.error)?.message;
-  if (typeof message !== 'string' || !message) return payload;
-  const detail = redactProviderSecret(message, apiKey).slice(0, maxErrorTextChars);
-  throw new AppError('PROVIDER_RETURNED_ERROR', undefined, detail);
+  const detail = payload && providerStreamError(payload, apiKey);
+  if (detail) throw new AppError('PROVIDER_RETURNED_ERROR', undefined, detail);
+  return payload;
+}
+
+/** What the provider says went wrong. */
+function providerStreamError({ error }: Record<string, unknown>, apiKey: string): string | undefined {
+  const message = typeof error === 'string' ? error : asRecord(error)?.message;
+  return typeof message === 'string' ? redactProviderSecret(message, apiKey).slice(0, maxErrorTextChars) : undefined;
 }

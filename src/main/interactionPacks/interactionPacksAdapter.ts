@@ -24,10 +24,8 @@ export class InteractionPacksAdapter implements InteractionPacksPort {
     this.#toss = given.toss;
     this.#registry = parseInteractionPackRegistry(given.registry ?? defaultInteractionPackRegistry);
     this.#feature = new SwitchableFeature({
-      start: () => {
-        this.#toss.publishTossEnabled(this.#toss.isPetTossEnabled());
-        return this.#toss;
-      },
+      start: () => this.#toss,
+      onStarted: () => this.#toss.publishTossEnabled(this.#toss.isPetTossEnabled()),
       stop: () => this.#putDown(),
       unavailable: '趣味互动运行时不可用',
     });

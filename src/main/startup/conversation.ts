@@ -1,11 +1,9 @@
-import { randomUUID } from 'node:crypto';
-import { basename, dirname, join } from 'node:path';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
-import { writePrivateFile } from '../base/privateFile.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
 import { createConversationRuntime } from '../conversation/conversationRuntime.ts';
+import { writePrivateFileAtomic } from '../conversation/markdownExport.ts';
 import { createStreamChat } from '../conversation/providerStream.ts';
 import type { ProactiveCompanionPort } from '../featurePorts.ts';
 import { resolveE2ELocalProvider } from '../modelProviders/localProvider.ts';
@@ -48,12 +46,7 @@ export function createConversation(given: {
       open: () => framedWindows.openConversationWindow(),
       close: () => framedWindows.closeConversationWindow(),
     },
-    writeMarkdown(path, markdown) {
-      // A long name would have no room for what comes behind it.
-      const name = basename(path).slice(0, 40);
-      const temporary = join(dirname(path), `.${name}.${randomUUID()}.tmp`);
-      const onLateFailure = (error: unknown) => log.logError('conversation.exportFlushFailed', error);
-      writePrivateFile(path, markdown, { temporary, folder: 'leave', onLateFailure });
-    },
+    writeMarkdown: (path, markdown) =>
+      writePrivateFileAtomic(path, markdown, (error) => log.logError('conversation.exportFlushFailed', error)),
   });
 }
