@@ -1,7 +1,20 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { startPet } from './harness/pet.ts';
+import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
+
+/** The programs beside the main process. */
+const programsOf = (pet: Pet, name: RegExp) =>
+  readdirSync('/proc').filter((entry) => {
+    try {
+      const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
+        `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
+      );
+      return isOurs && name.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
+    } catch {
+      return false;
+    }
+  });
 
 test('the pet comes to the desktop, and goes home in order', async () => {
   const pet = await startPet();
@@ -16,20 +29,26 @@ test('the pet comes to the desktop, and goes home in order', async () => {
 
 test('nothing of the pet lives on when its main process is killed', async () => {
   const pet = await startPet();
-  const others = () =>
-    readdirSync('/proc').filter((entry) => {
-      try {
-        const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
-          `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
-        );
-        return isOurs && /^(gjs|WebKit)/.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
-      } catch {
-        return false;
-      }
-    });
+  const others = () => programsOf(pet, /^(gjs|WebKit)/);
   expect(others().length).toBeGreaterThan(2);
   await pet.end();
   await until('everything to end', () => !others().length);
+});
+
+test('a pet whose pages die comes back, and takes nothing with it', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const host = programsOf(pet, /^gjs/);
+  // The page dies in the middle of a movement.
+  await window.evaluate(`void (function draw() {
+    document.body.style.paddingLeft = (performance.now() % 50) + 'px';
+    requestAnimationFrame(draw);
+  })()`);
+  for (const page of programsOf(pet, /^WebKitWeb/)) process.kill(Number(page), 'SIGKILL');
+  const isBack = '!document.body.style.paddingLeft && document.querySelector(".pet-root") !== null';
+  await until('the pet to come back', () => window.evaluate(isBack).catch(() => false));
+  await until('both pages', () => programsOf(pet, /^WebKitWeb/).length === 2);
+  expect(programsOf(pet, /^gjs/)).toEqual(host);
 });
 
 test('what moves on the transparent window leaves nothing behind', async () => {

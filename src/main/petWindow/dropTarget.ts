@@ -1,7 +1,9 @@
 import type { Push } from '../../shared/channels/calls.ts';
+import type { Clock } from '../../shared/clock.ts';
 import type { DropTargetRect } from '../../shared/petWindow.ts';
 import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
+import { revivePage } from './revivePage.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
 import { normalizeWindowBounds } from './workAreas.ts';
 
@@ -16,15 +18,17 @@ export class DropTarget {
   readonly #pet: PetWhereabouts;
   readonly #windows: PageWindows;
   readonly #push: Push;
+  readonly #clock: Clock;
   #isActive = true;
   #window: DesktopWindow | null = null;
   #character: DropTargetRect | null = null;
   #lastBounds: Rectangle | null = null;
 
-  constructor(given: { pet: PetWhereabouts; windows: PageWindows; push: Push }) {
+  constructor(given: { pet: PetWhereabouts; windows: PageWindows; push: Push; clock: Clock }) {
     this.#pet = given.pet;
     this.#windows = given.windows;
     this.#push = given.push;
+    this.#clock = given.clock;
     this.#pet.changes.on('placed', () => this.syncDropTarget());
   }
 
@@ -51,6 +55,7 @@ export class DropTarget {
     this.#window = window;
     window.setAlwaysOnTop(true, 'floating');
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    revivePage(window, this.#clock);
     window.on('closed', () => {
       if (this.#window !== window) return;
       this.#window = null;

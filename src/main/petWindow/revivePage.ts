@@ -3,7 +3,7 @@ import type { DesktopWindow } from '../../shell/desktop.ts';
 
 const minute = 60_000;
 
-/** A pet whose page dies comes back at once. When that does not help, it hides and tries again when it is called. */
+/** A page that dies comes back at once. When that does not help, its window hides and tries again when it is shown. */
 export function revivePage(window: DesktopWindow, clock: Clock): void {
   let lastDeath = Number.NEGATIVE_INFINITY;
   let isDead = false;

@@ -2,6 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import cairo from 'cairo';
 import system from 'system';
+import { readSnapshot } from './pictures.ts';
 
 /** Pictures that are replaced stay in memory until the next collection. So many bytes of them may wait for it. */
 const mostWaste = 64 * 1024 * 1024;
@@ -69,11 +70,10 @@ export class ClearPage {
     this.#view.get_snapshot(WebKit2.SnapshotRegion.VISIBLE, options, null, (view, result) => {
       this.#busy = false;
       if (waiting.length) this.#hidden = false;
-      try {
-        this.#replace(view.get_snapshot_finish(result));
+      const picture = readSnapshot(view, result);
+      if (picture) {
+        this.#replace(picture);
         this.#display(changed);
-      } catch {
-        // A page that has gone shows nothing new.
       }
       for (const done of waiting) done();
       this.#take();

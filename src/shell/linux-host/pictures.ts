@@ -1,7 +1,9 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import type GdkPixbuf from 'gi://GdkPixbuf?version=2.0';
+import type Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
+import type cairo from 'cairo';
 
 const encode = (pixbuf: GdkPixbuf.Pixbuf): string => GLib.base64_encode(pixbuf.save_to_bufferv('png', [], [])[1]);
 
@@ -11,18 +13,19 @@ export function pictureOfScreen(): string {
   return encode(Gdk.pixbuf_get_from_window(root, 0, 0, root.get_width(), root.get_height()));
 }
 
+/** What a request for a snapshot came to; null when the page has gone. To read that answer would end this program. */
+export const readSnapshot = (view: WebKit2.WebView, result: Gio.Task): cairo.ImageSurface | null =>
+  result.had_error() ? null : view.get_snapshot_finish(result);
+
 /** What a page shows, with what is clear in it left clear. */
 export function pictureOfPage(view: WebKit2.WebView): Promise<string> {
   const { VISIBLE } = WebKit2.SnapshotRegion;
   const { TRANSPARENT_BACKGROUND } = WebKit2.SnapshotOptions;
   return new Promise((resolve, reject) => {
     view.get_snapshot(VISIBLE, TRANSPARENT_BACKGROUND, null, (_, result) => {
-      try {
-        const surface = view.get_snapshot_finish(result);
-        resolve(encode(Gdk.pixbuf_get_from_surface(surface, 0, 0, surface.getWidth(), surface.getHeight())));
-      } catch (error) {
-        reject(error);
-      }
+      const surface = readSnapshot(view, result);
+      if (!surface) return reject(new Error('The page has gone'));
+      resolve(encode(Gdk.pixbuf_get_from_surface(surface, 0, 0, surface.getWidth(), surface.getHeight())));
     });
   });
 }

@@ -42,6 +42,9 @@ declare module 'gi://Gio?version=2.0' {
 
   namespace Gio {
     interface AsyncResult {}
+    interface Task extends AsyncResult {
+      had_error(): boolean;
+    }
     interface InputStream {}
     interface OutputStream {}
     class UnixInputStream implements InputStream {

@@ -103,9 +103,9 @@ declare module 'gi://WebKit2?version=4.1' {
         region: number,
         options: number,
         cancellable: null,
-        done: (self: WebView, result: Gio.AsyncResult) => void,
+        done: (self: WebView, result: Gio.Task) => void,
       ): void;
-      get_snapshot_finish(result: Gio.AsyncResult): cairo.ImageSurface;
+      get_snapshot_finish(result: Gio.Task): cairo.ImageSurface;
       evaluate_javascript(
         script: string,
         length: number,
