@@ -165,6 +165,7 @@ export interface WindowOptions {
 }
 
 export type WindowEvents = {
+  /** The first page stands in the window; later ones find it as the user left it. */
   'ready-to-show': [];
   show: [];
   hide: [];

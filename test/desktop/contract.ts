@@ -183,8 +183,8 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await expect(trial.invoke(window, 'double', 21)).rejects.toThrow();
   });
 
-  test('a page goes only where the application lets it go', async () => {
-    const { window } = await openWindow();
+  test('a page goes only where the application lets it go, and its window is new only once', async () => {
+    const { window, events } = await openWindow();
     const asked: string[] = [];
     const home = window.page.getURL();
     expect(`${new URL('.', home).href}trial.html`).toBe(home);
@@ -202,6 +202,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await window.page.loadFile('trial.html', { query: { name: '莓果果 &', display: '2' } });
     expect(Object.fromEntries(new URL(window.page.getURL()).searchParams)).toEqual({ name: '莓果果 &', display: '2' });
     await expect(window.page.loadFile(trial.missingPage(window))).rejects.toThrow();
+    expect(events).toEqual([]);
   });
 
   test('displays are known, and so is the place of the pointer', async () => {

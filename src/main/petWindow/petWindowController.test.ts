@@ -253,8 +253,11 @@ test('files are taken where the character is, except while it is carried', async
 test('a page that dies is loaded again at once, and after a second death when the pet is called', async () => {
   const { window, clock, controller } = await startPet([main]);
   const die = () => window.page.emit('render-process-gone', 'crashed');
-  window.show();
+  window.hide();
   die();
+  await events();
+  expect(window.isVisible()).toBe(false);
+  window.show();
   clock.advance(60_000);
   die();
   expect([window.page.reloads, window.isVisible()]).toEqual([2, true]);

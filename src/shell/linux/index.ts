@@ -42,7 +42,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       windowMoved: (id, turn, bounds) => windows.get(id)?.moved(turn, bounds),
       windowFocused: (id, focused) => windows.get(id)?.focusChanged(focused),
       windowClosed: (id) => windows.get(id)?.closed(),
-      windowReady: (id) => windows.get(id)?.emit('ready-to-show'),
+      windowReady: (id) => windows.get(id)?.ready(),
 
       pageLoaded: (id, url, error) => windows.get(id)?.page.loaded(url, error),
       pageGone: (id, reason) => windows.get(id)?.page.emit('render-process-gone', reason),

@@ -25,6 +25,7 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
   #turn = 0;
   #focused = false;
   #destroyed = false;
+  #isReady = false;
 
   constructor({ id, options, bounds, host, messages }: LinuxWindowOptions) {
     super();
@@ -128,6 +129,12 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
   }
 
   // What the host reports.
+
+  /** With every page, also after a restart of the host. */
+  ready(): void {
+    if (!this.#isReady) this.emit('ready-to-show');
+    this.#isReady = true;
+  }
 
   /** A report that does not know the last change yet is out of date. */
   moved(turn: number, bounds: Rectangle): void {

@@ -89,7 +89,10 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
     this.#title = given.options.title;
     this.#bounds = given.bounds;
     this.#desk = given.desk;
-    this.page.on('did-finish-load', () => this.#announce('ready-to-show'));
+    const stop = this.page.on('did-finish-load', () => {
+      stop();
+      this.#announce('ready-to-show');
+    });
   }
 
   show(): void {
