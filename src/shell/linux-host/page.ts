@@ -4,6 +4,7 @@ import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
 import { emptyPage } from './addresses.ts';
+import { followAnimationSetting } from './animations.ts';
 
 export interface PageEvents {
   /** A text for main. */
@@ -63,7 +64,7 @@ export class Page {
       query.finish(WebKit2.PermissionState.DENIED);
       return true;
     });
-    view.connect('context-menu', () => true);
+    followAnimationSetting(view);
     view.connect('notify::is-web-process-responsive', () => events.responds(view.is_web_process_responsive));
     view.connect('script-dialog', (_, dialog: WebKit2.ScriptDialog) => {
       void this.#showScriptDialog(dialog.ref(), events);

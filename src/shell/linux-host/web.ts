@@ -1,6 +1,6 @@
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
-import type { SchemePrivileges, SchemeRequest } from '../desktop.ts';
+import type { SchemePrivileges, SchemeRequest, WindowOptions } from '../desktop.ts';
 import { emptyPage, pageScheme } from './addresses.ts';
 import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
@@ -43,7 +43,7 @@ export class Web {
     this.#spare.view.load_uri(emptyPage);
   }
 
-  createPage(bridge: string, events: PageEvents): Page {
+  createPage({ bridge, devTools = false }: Pick<WindowOptions, 'bridge' | 'devTools'>, events: PageEvents): Page {
     const { view, content } = this.#spare ?? this.#createSheet();
     this.#spare = undefined;
     const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
@@ -52,7 +52,11 @@ export class Web {
     content.add_script(WebKit2.UserScript.new(own('pageWorld'), TOP_FRAME, START, null, null));
     for (const script of [own('bridgeWorld'), read(bridge)])
       content.add_script(WebKit2.UserScript.new_for_world(script, TOP_FRAME, START, Page.bridgeWorld, null, null));
-    return new Page(view, content, events);
+    const page = new Page(view, content, events);
+    // The tools open from WebKit's own context menu, which users do not see.
+    if (devTools) this.#settings.enable_developer_extras = true;
+    else view.connect('context-menu', () => true);
+    return page;
   }
 
   #createSheet(): Sheet {

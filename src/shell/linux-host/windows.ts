@@ -26,7 +26,7 @@ export class HostWindows {
 
   create(id: number, options: WindowOptions, state: WindowState): void {
     const main = this.#main;
-    const page = this.#web.createPage(options.bridge, {
+    const page = this.#web.createPage(options, {
       said: (message) => main.tell('pageSaid', id, message),
       drawn: (size) => this.get(id)?.drawn(size),
       loaded: (url, error) => {

@@ -188,6 +188,9 @@ declare module 'gi://Gtk?version=3.0' {
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
       input_shape_combine_region(region: cairo.Region | null): void;
     }
+    const Settings: {
+      get_default(): { connect(signal: string, listener: () => void): number; disconnect(id: number): void };
+    };
     class WindowGroup {
       add_window(window: Window): void;
     }

@@ -45,6 +45,7 @@ declare module 'gi://WebKit2?version=4.1' {
       ): number;
     }
     class Settings {
+      enable_developer_extras: boolean;
       constructor(properties: Record<string, unknown>);
     }
     interface PolicyDecision {
@@ -88,6 +89,7 @@ declare module 'gi://WebKit2?version=4.1' {
       get_uri(): string | null;
       load_uri(uri: string): void;
       reload(): void;
+      set_zoom_level(level: number): void;
       set_background_color(color: Gdk.RGBA): void;
       call_async_javascript_function(
         body: string,

@@ -1,0 +1,20 @@
+import Gtk from 'gi://Gtk?version=3.0';
+import type WebKit2 from 'gi://WebKit2?version=4.1';
+import { pause } from './pause.ts';
+
+/** WebKit has the news by then. */
+const travel = 100;
+
+/**
+ * Lets a page notice at once that the user wants less motion, or more. WebKit
+ * learns of the setting, but looks at its media queries only when the page
+ * itself changes: so the page grows by less than anybody can see, and back.
+ */
+export function followAnimationSetting(view: WebKit2.WebView): void {
+  const settings = Gtk.Settings.get_default();
+  const listener = settings.connect('notify::gtk-enable-animations', async () => {
+    await pause(travel);
+    for (const zoom of [1.00001, 1]) view.set_zoom_level(zoom);
+  });
+  view.connect('destroy', () => settings.disconnect(listener));
+}
