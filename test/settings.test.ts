@@ -113,7 +113,14 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
 
   await settings.see(/Pet Name/);
   const english = await walk();
-  await pet.hand.key('Down', 'Tab', 'Tab', 'Tab', 'Tab', 'Down');
+  await pet.hand.key('Down');
+  await settings.see('Launch at login');
+  let control = '';
+  while (!control.includes('Language')) {
+    await pet.hand.key('Tab');
+    control = (await nextFocus()).name;
+  }
+  await pet.hand.key('Down');
   await settings.see('偏好');
   const chinese = new Set(await walk());
 

@@ -91,7 +91,9 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
 
   const serve = (socket: Socket): void => {
     socket.on('error', () => {});
-    createInterface(socket).on('line', async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
+    const lines = createInterface(socket);
+    lines.on('error', () => {});
+    lines.on('line', async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
   };
 
   rmSync(path, { force: true });

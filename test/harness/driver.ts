@@ -40,7 +40,9 @@ export class Driver {
 
   constructor(socket: Socket) {
     this.#socket = socket;
-    createInterface(socket).on('line', (line) => {
+    const lines = createInterface(socket);
+    lines.on('error', () => {});
+    lines.on('line', (line) => {
       const { id, result, error } = JSON.parse(line);
       const call = this.#calls.get(id);
       this.#calls.delete(id);

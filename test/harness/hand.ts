@@ -13,6 +13,7 @@ const steps = 12;
 export class Hand {
   readonly #environment: Record<string, string>;
   #at: Point = { x: 0, y: 0 };
+  readonly #made = new Set<string>();
 
   constructor(environment: Record<string, string>) {
     this.#environment = environment;
@@ -69,10 +70,26 @@ export class Hand {
     return this.#do('key', ...keys);
   }
 
-  type(text: string): Promise<void> {
-    // A letter that no key has needs its time: the keyboard is given one for it.
-    const delay = /^[ -~]*$/.test(text) ? '10' : '120';
-    return this.#do('type', '--delay', delay, '--', text);
+  async type(text: string): Promise<void> {
+    await this.#makeKeys([...new Set(text)].filter((letter) => letter > '~' && !this.#made.has(letter)));
+    await this.#do('type', '--delay', '10', '--', text);
+  }
+
+  /**
+   * Gives each letter that the keyboard lacks a key that nobody needs, and leaves it there.
+   * xdotool would take its own away again before a busy program has read it.
+   */
+  async #makeKeys(letters: string[]): Promise<void> {
+    if (!letters.length) return;
+    const { stdout } = await run('xmodmap', ['-pke'], { env: this.#environment });
+    const free = [...stdout.matchAll(/^keycode +(\d+) =(?:\s*| XF86.*)$/gm)].map(([, key]) => key);
+    if (free.length < letters.length) throw new Error('The keyboard has no room for more letters');
+    const changes = letters.flatMap((letter, index) => {
+      const name = `U${letter.codePointAt(0)!.toString(16).padStart(4, '0')}`;
+      return ['-e', `keycode ${free[index]} = ${name} ${name}`];
+    });
+    await run('xmodmap', changes, { env: this.#environment });
+    for (const letter of letters) this.#made.add(letter);
   }
 
   async #do(...command: string[]): Promise<void> {
