@@ -41,7 +41,7 @@ export class DockPatrol {
   run(): Promise<DockPatrolResult> {
     const pet = this.#pet;
     const refusal = Promise.resolve({ started: false, completed: false });
-    if (!pet.window || pet.activity || pet.layout !== 'compact') return refusal;
+    if (!pet.window?.isVisible() || pet.activity || pet.layout !== 'compact') return refusal;
     const bounds = pet.window.getBounds();
     const area = pet.workAreaMatching(bounds);
     const plan = createPatrolPlan(pet.edge, bounds, area, this.#random, this.#durationMs);

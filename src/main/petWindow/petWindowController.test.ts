@@ -17,8 +17,10 @@ async function startPet(displays: Display[], saved: PetPosition | null = null) {
   const clock = new ManualClock();
   const positions = {
     saved,
+    writes: 0,
     getPetPosition: () => positions.saved,
     setPetPosition(x: number, y: number, windowHeight: number, extra: object) {
+      positions.writes += 1;
       positions.saved = JSON.parse(JSON.stringify({ x, y, windowHeight, ...extra }));
     },
   };
@@ -87,8 +89,8 @@ test('a pet with a bubble has it again after the drag', async () => {
   expect(window.getBounds()).toEqual({ x: 800, y: 91, width: 320, height: 440 });
 });
 
-test('the place of a moving window is written once, when it rests', async () => {
-  const { clock, window, positions } = await startPet([main]);
+test('the place of a moving window is written once, when it rests, and not for every bubble', async () => {
+  const { controller, clock, window, positions } = await startPet([main]);
   for (const x of [500, 510]) {
     window.setPosition(x, 300);
     await events();
@@ -97,6 +99,12 @@ test('the place of a moving window is written once, when it rests', async () => 
   expect(positions.saved).toBeNull();
   clock.advance(1);
   expect(positions.saved).toEqual({ x: 510, y: 300, windowHeight: 220, edge: 'free', displayId: 1 });
+  for (const expanded of [true, false]) {
+    controller.setPetExpanded(expanded);
+    await events();
+    clock.advance(400);
+  }
+  expect(positions.writes).toBe(1);
 });
 
 test('a lap leads around the screen and home', async () => {
@@ -112,6 +120,8 @@ test('a lap leads around the screen and home', async () => {
   expect(edges.size).toBe(4);
   expect(window.getBounds()).toEqual(home);
   expect(pushes.at(-1)?.[1]).toEqual({ layout: 'compact', edge: 'left', patrolling: false });
+  controller.hidePetWindow();
+  expect(await controller.runPetDockPatrol()).toEqual({ started: false, completed: false });
 });
 
 test.each<[string, (pet: Pet) => unknown, object]>([
@@ -131,6 +141,7 @@ test.each<[string, (pet: Pet) => unknown, object]>([
   while (pet.controller.currentPetWindowState().edge !== 'top') pet.clock.advance(100);
   pet.clock.advance(1000);
   interrupt(pet);
+  await events();
   expect(await lap).toEqual({ started: true, completed: false });
   expect(pet.controller.currentPetWindowState()).toMatchObject({ patrolling: false, ...state });
   const { x, y } = pet.window.getBounds();

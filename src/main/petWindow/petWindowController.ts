@@ -109,7 +109,6 @@ export class PetWindowController implements PetWindowOperations {
   }
 
   hidePetWindow(): void {
-    this.#patrol.stop();
     this.#pet.window?.hide();
   }
 
@@ -200,6 +199,7 @@ export class PetWindowController implements PetWindowOperations {
     });
     window.on('show', () => this.#dropTarget.syncDropTarget());
     window.on('hide', () => {
+      this.#patrol.stop();
       this.#lift.cancel();
       this.#dropTarget.hide();
     });

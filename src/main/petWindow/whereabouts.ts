@@ -45,6 +45,8 @@ export class PetWhereabouts {
   #window: DesktopWindow | null = null;
   /** Where the pet rested last; leads back when a display has gone. */
   #restingPlace: RememberedPlace | null = null;
+  /** The last record that was written. */
+  #written = '';
   #forgetSave: Off = () => {};
 
   constructor(given: { screen: Screen; clock: Clock; push: Push; positions: PetPositionStore; log: Log }) {
@@ -165,10 +167,15 @@ export class PetWhereabouts {
     this.remember(place, '[window] 保存宠物位置失败：');
   }
 
-  remember({ x, y, windowHeight, edge, edgeOffsetRatio, displayId }: RememberedPlace, complaint: string): void {
+  remember(place: RememberedPlace, complaint: string): void {
+    // The window also moves and grows for every bubble, with the pet where it was.
+    const record = JSON.stringify(place);
+    if (record === this.#written) return;
+    const { x, y, windowHeight, edge, edgeOffsetRatio, displayId } = place;
     const ratio = edgeOffsetRatio === undefined ? {} : { edgeOffsetRatio };
     try {
       this.#store.setPetPosition(x, y, windowHeight, { edge, ...ratio, displayId });
+      this.#written = record;
     } catch (error) {
       console.error(complaint, error);
     }
