@@ -51,13 +51,13 @@ test('a pet whose pages die comes back, and takes nothing with it', async () => 
   expect(programsOf(pet, /^gjs/)).toEqual(host);
 });
 
-test('what moves on the transparent window leaves nothing behind', async () => {
-  const pet = await startPet();
+test.each([1, 2])('what moves on the transparent window leaves nothing behind (%i pixels a point)', async (scale) => {
+  const pet = await startPet({ environment: { GDK_SCALE: String(scale) } });
   const window = await pet.window('pet');
   const { x, y } = await window.bounds();
   const painted = async (column: number) => {
     const { width, pixels } = await pet.screen.look();
-    const start = 3 * ((y + 10) * width + x + column);
+    const start = 3 * scale * ((y + 10) * width + x + column);
     return [...pixels.subarray(start, start + 3)];
   };
   const clear = await painted(10);

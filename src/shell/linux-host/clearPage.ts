@@ -81,6 +81,8 @@ export class ClearPage {
   }
 
   #replace(picture: cairo.ImageSurface): void {
+    const scale = this.#view.get_scale_factor();
+    picture.setDeviceScale(scale, scale);
     this.#picture = picture;
     this.#waste += picture.getWidth() * picture.getHeight() * 4;
     if (this.#waste < mostWaste) return;

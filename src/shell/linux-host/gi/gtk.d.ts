@@ -14,6 +14,7 @@ declare module 'cairo' {
     }
     const Operator: Record<'SOURCE' | 'CLEAR', number>;
     interface ImageSurface {
+      setDeviceScale(x: number, y: number): void;
       getWidth(): number;
       getHeight(): number;
     }
