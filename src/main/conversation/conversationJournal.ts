@@ -85,7 +85,8 @@ export class ConversationJournal {
 
   #persistMetadata(key: string, value: string | null): void {
     try {
-      this.#repository.setMetadata(key, value);
+      // Each write waits for the disk.
+      if (this.#repository.getMetadata(key) !== value) this.#repository.setMetadata(key, value);
     } catch (error) {
       this.#log.logError('conversation.metadataWriteFailed', error, { key });
     }
