@@ -70,7 +70,7 @@ import type {
   NativePetTarget,
   RestScreenPreferences,
 } from '../shared/values.ts';
-import type { WechatActionResult, WechatExperimentStatus, WechatPairingStart } from '../shared/wechat.ts';
+import type { WechatExperimentStatus, WechatPairingResult, WechatQrCode } from '../shared/wechat.ts';
 
 type Awaitable<Value> = Value | Promise<Value>;
 
@@ -176,10 +176,10 @@ export interface ConversationPort {
 export interface WechatExperimentPort {
   isAvailable(): boolean;
   getStatus(): Awaitable<WechatExperimentStatus>;
-  beginPairing(consent: WechatConsent): Awaitable<WechatPairingStart>;
-  restartPairing(consent: WechatConsent): Awaitable<WechatPairingStart>;
-  pollPairing(request: WechatPollRequest): Awaitable<WechatActionResult>;
-  stopLocalConnection(): Awaitable<WechatActionResult>;
+  beginPairing(consent: WechatConsent): Awaitable<WechatPairingResult<WechatQrCode>>;
+  restartPairing(consent: WechatConsent): Awaitable<WechatPairingResult<WechatQrCode>>;
+  pollPairing(request: WechatPollRequest): Awaitable<WechatPairingResult>;
+  stopLocalConnection(): Awaitable<WechatPairingResult>;
 }
 
 export interface NativePetPort {

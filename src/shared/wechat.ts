@@ -33,13 +33,12 @@ export interface WechatExperimentStatus {
   diagnosticCode?: string;
 }
 
-export interface WechatFailure {
-  ok: false;
-  errorCode: WechatErrorCode;
-  status: WechatExperimentStatus;
+/** What came of a request; `Detail` is there when it went well. */
+export type WechatPairingResult<Detail = unknown> =
+  | ({ ok: true; status: WechatExperimentStatus } & Detail)
+  | { ok: false; errorCode: WechatErrorCode; status: WechatExperimentStatus };
+
+export interface WechatQrCode {
+  /** A PNG picture. */
+  qrImageDataUrl: string;
 }
-
-export type WechatActionResult = { ok: true; status: WechatExperimentStatus } | WechatFailure;
-
-/** The QR code is a PNG as a data URL. */
-export type WechatPairingStart = { ok: true; qrImageDataUrl: string; status: WechatExperimentStatus } | WechatFailure;

@@ -6,7 +6,7 @@ import type { ApplicationActionResult, ApplicationRuntimeOverview } from '../app
 import type { NativePetActionResult, NativePetOverview } from '../nativePets.ts';
 import { trimmed } from '../schemas.ts';
 import { agentRuntimeIds, agentSourceIds, nativePetTargets, wechatConsentVersion } from '../values.ts';
-import type { WechatActionResult, WechatExperimentStatus, WechatPairingStart } from '../wechat.ts';
+import type { WechatExperimentStatus, WechatPairingResult, WechatQrCode } from '../wechat.ts';
 import { push, request, type } from './row.ts';
 
 const wechatConsent = z.strictObject({ consentVersion: z.literal(wechatConsentVersion) });
@@ -27,24 +27,24 @@ export const wechatChannels = {
     roles: ['settings'],
     method: 'beginWechatExperimentPairing',
     takes: [wechatConsent],
-    answers: type<WechatPairingStart>(),
+    answers: type<WechatPairingResult<WechatQrCode>>(),
   }),
   'wechatExperiment:restartPairing': request({
     roles: ['settings'],
     method: 'restartWechatExperimentPairing',
     takes: [wechatConsent],
-    answers: type<WechatPairingStart>(),
+    answers: type<WechatPairingResult<WechatQrCode>>(),
   }),
   'wechatExperiment:pollPairing': request({
     roles: ['settings'],
     method: 'pollWechatExperimentPairing',
     takes: [wechatPollRequest.default({})],
-    answers: type<WechatActionResult>(),
+    answers: type<WechatPairingResult>(),
   }),
   'wechatExperiment:stopLocalConnection': request({
     roles: ['settings'],
     method: 'stopWechatExperimentLocalConnection',
-    answers: type<WechatActionResult>(),
+    answers: type<WechatPairingResult>(),
   }),
 };
 
