@@ -25,6 +25,7 @@ export class PointerWatch {
   #cursor: Point = { x: 0, y: 0 };
   #still = 0;
   #timer: number | null = null;
+  #pause = 0;
 
   /** `moved` gets places inside of the window, and null when the pointer leaves it. */
   constructor(bounds: () => Rectangle, moved: (place: PointerPlace | null) => void) {
@@ -39,10 +40,12 @@ export class PointerWatch {
   stop(): void {
     if (this.#timer !== null) GLib.source_remove(this.#timer);
     this.#timer = null;
+    this.#pause = 0;
     this.#last = undefined;
   }
 
-  #look(): void {
+  /** Whether the timer that called goes on as it is. */
+  #look(): boolean {
     const cursor = readCursor();
     const bounds = this.#bounds();
     const away = distance(bounds, cursor);
@@ -53,15 +56,20 @@ export class PointerWatch {
     this.#still = cursor.x === this.#cursor.x && cursor.y === this.#cursor.y ? this.#still + 1 : 0;
     this.#cursor = cursor;
     this.#last = place;
-    this.#timer = GLib.timeout_add(GLib.PRIORITY_DEFAULT, this.#pause(away), () => {
-      this.#look();
-      return GLib.SOURCE_REMOVE;
-    });
+    const goesOn = this.#setPause(this.#nextPause(away));
     if (news) this.#moved(place);
+    return goesOn;
   }
 
-  #pause(away: number): number {
+  #setPause(pause: number): boolean {
+    if (pause === this.#pause) return GLib.SOURCE_CONTINUE;
+    this.#pause = pause;
+    this.#timer = GLib.timeout_add(GLib.PRIORITY_DEFAULT, pause, () => this.#look());
+    return GLib.SOURCE_REMOVE;
+  }
+
+  #nextPause(away: number): number {
     if (this.#still > rest) return away ? resting.elsewhere : resting.here;
-    return Math.min(Math.max(away / speed, shortest), longest);
+    return Math.min(Math.max(Math.round(away / speed), shortest), longest);
   }
 }
