@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { CharacterAmbientMotionId } from '../../../../shared/characterResources/catalog.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ambientMotionFor } from './characterPictures.ts';
@@ -15,7 +15,8 @@ interface AmbientMotionProps {
 export function AmbientMotion({ characterId, motion, revision, onPlayingChange }: AmbientMotionProps) {
   const [isPlaying, setPlaying] = useState(false);
   const report = useEffectEvent(onPlayingChange);
-  useEffect(() => {
+  // In the same picture in which it comes or goes, else there would be none or two of the pet.
+  useLayoutEffect(() => {
     if (!isPlaying) return;
     report(true);
     return () => report(false);

@@ -82,6 +82,7 @@ export function CharacterView(props: CharacterViewProps) {
     if (tapNonce > 0) tap();
   }, [tapNonce, tap]);
   useEffect(() => () => setCharacterHitTest(null), []);
+  useEffect(() => keepReady(profile), [profile]);
 
   const isStill = reducedMotion || suspended || isStirring;
   const isHeld = manipulation.phase === 'lifted';
@@ -194,6 +195,16 @@ export function CharacterView(props: CharacterViewProps) {
       )}
     </div>
   );
+}
+
+/** Another picture takes the place of the last one at once only if it has been loaded before. */
+function keepReady({ sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl }: CharacterRendererProfile) {
+  const pictures = [sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl].map((url) => {
+    const picture = new Image();
+    picture.src = url;
+    return picture;
+  });
+  return () => void pictures.splice(0);
 }
 
 /** Marks that rise from a sleeper, each to the place of the next. */

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { ReactionRequest } from '../reactions/semanticReactions.ts';
 import { reactionStickerFor } from './characterPictures.ts';
@@ -30,7 +30,7 @@ export function ReactionClip(props: ReactionClipProps) {
   });
   const report = useEffectEvent(onPlayingChange);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (phase !== 'playing') return;
     report(true);
     const timer = setTimeout(() => finish('completed'), lengthMs);

@@ -58,10 +58,10 @@ const hop =
 const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
 
 /** As the pet moves at rest: shortly, with a pause until the next time. */
-const atRest = (periodMs: number, poses: Move['poses'], drawnMs = 560): Move => ({
+const atRest = (periodMs: number, poses: Move['poses'], steps = 7, stepMs = 80): Move => ({
   periodMs,
-  drawnMs,
-  stepMs: drawnMs / 8,
+  drawnMs: steps * stepMs,
+  stepMs,
   poses,
 });
 /** Without a pause, for as long as something goes on. */
@@ -80,7 +80,7 @@ const calm: Moves = {
   brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }), atRest(3900, { smallPiece: sway(-7) })],
 };
 
-const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 1120)];
+const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 4, 170)];
 
 const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
   calm,
