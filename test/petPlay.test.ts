@@ -25,16 +25,18 @@ const untilAtRest = (window: AppWindow) =>
 
 /** Puts the pointer on what shows of the pet, also when most of it is behind an edge, and answers where that is. */
 async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point> {
-  const { x, y } = await window.bounds();
-  const shown = await window.evaluate<Point>(`(() => {
-    const { left, top, right, bottom } = document.querySelector('.pet-drag').getBoundingClientRect();
-    const middle = (from, to, end) => Math.round((Math.max(from, 0) + Math.min(to, end)) / 2);
-    return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
-  })()`);
-  const place = { x: x + shown.x, y: y + shown.y };
-  await hand.move(place);
-  await until('the pet to take the mouse', async () => !(await window.report()).clickThrough);
-  return place;
+  return until('the pet to take the mouse', async () => {
+    const { x, y } = await window.bounds();
+    const shown = await window.evaluate<Point>(`(() => {
+      const { left, top, right, bottom } = document.querySelector('.pet-drag').getBoundingClientRect();
+      const middle = (from, to, end) => Math.round((Math.max(from, 0) + Math.min(to, end)) / 2);
+      return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
+    })()`);
+    const place = { x: x + shown.x, y: y + shown.y };
+    // It may still be on its way behind the edge.
+    await hand.move(place);
+    return !(await window.report()).clickThrough && place;
+  });
 }
 
 test('the hand carries the pet to each edge of the screen and off it again', async () => {
