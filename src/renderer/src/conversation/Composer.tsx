@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useState } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
@@ -6,8 +6,13 @@ import { UiIcon } from '../kit/UiIcon.tsx';
 import type { ConversationCenter } from './conversationCenter.ts';
 import { useTexts } from './conversationCenterTexts.ts';
 
+interface ComposerProps {
+  center: ConversationCenter;
+  field: RefObject<HTMLTextAreaElement | null>;
+}
+
 /** Here the viewed conversation goes on. What reads like a reminder becomes one, if the user agrees. */
-export function Composer({ center }: { center: ConversationCenter }) {
+export function Composer({ center, field }: ComposerProps) {
   const texts = useTexts();
   const reminders = useReminderProposalFlow(center.send);
   const [text, setText] = useState('');
@@ -39,6 +44,7 @@ export function Composer({ center }: { center: ConversationCenter }) {
         onCloseCreated={reminders.closeCreated}
       />
       <textarea
+        ref={field}
         className="input"
         rows={3}
         placeholder={texts.composerPlaceholder}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { type CharacterId, defaultCharacterId } from '../../../shared/values.ts';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
 import { Opening } from '../kit/Opening.tsx';
@@ -15,6 +15,7 @@ export function ConversationApp() {
   const texts = useTexts();
   const center = useConversationCenter();
   const characterId = useActiveCharacter();
+  const composer = useRef<HTMLTextAreaElement>(null);
   const { loading, storage, snapshot, error } = center.state;
 
   if (!storage || !snapshot) {
@@ -43,10 +44,10 @@ export function ConversationApp() {
         </div>
         <span className={`tag ${look}`}>{status}</span>
       </header>
-      <ConversationList center={center} />
+      <ConversationList center={center} composer={composer} />
       <main>
         <Feedback center={center} />
-        <MessagePanel center={center} characterId={characterId} />
+        <MessagePanel center={center} characterId={characterId} composer={composer} />
       </main>
     </div>
   );

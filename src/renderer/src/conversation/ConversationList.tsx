@@ -1,3 +1,4 @@
+import type { RefObject } from 'react';
 import type { ConversationListItem } from '../../../shared/conversation.ts';
 import { Button } from '../kit/Button.tsx';
 import { Tab, TabList } from '../kit/TabList.tsx';
@@ -9,7 +10,12 @@ import { momentText } from './momentText.ts';
 export const titleOf = ({ title, titleUnreadable }: ConversationListItem, texts: CenterTexts): string =>
   titleUnreadable ? texts.unreadableTitle : title?.trim() || texts.untitled;
 
-export function ConversationList({ center }: { center: ConversationCenter }) {
+interface ConversationListProps {
+  center: ConversationCenter;
+  composer: RefObject<HTMLTextAreaElement | null>;
+}
+
+export function ConversationList({ center, composer }: ConversationListProps) {
   const texts = useTexts();
   const { conversations, viewedConversationId, snapshot, storage, nextConversationCursor } = center.state;
   const draftId = snapshot?.draftConversationId;
@@ -20,11 +26,15 @@ export function ConversationList({ center }: { center: ConversationCenter }) {
     onClick: () => void center.selectConversation(id),
   });
 
+  const begin = async () => {
+    if (await center.createDraft()) composer.current?.focus();
+  };
+
   return (
     <nav className="sidebar">
       <div className="row">
-        <h2>{texts.conversations}</h2>
-        <Button className="small" disabled={center.isBusy} onClick={center.createDraft}>
+        <h2 className="soft small">{texts.conversations}</h2>
+        <Button className="small" disabled={center.isBusy} onClick={begin}>
           <UiIcon name="plus" size={14} />
           {texts.newConversation}
         </Button>

@@ -1,24 +1,28 @@
 import { createContext, memo, use, useEffect, useState } from 'react';
 import type { ActiveRequestSummary, ConversationMessage } from '../../../shared/conversation.ts';
+import type { CharacterId } from '../../../shared/values.ts';
+import { getCharacterRendererProfile } from '../kit/characterResources.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { chatApi } from './chatApi.ts';
-import { isUnfinished } from './conversationCenter.ts';
 import { type CenterTexts, useTexts } from './conversationCenterTexts.ts';
 import { momentText } from './momentText.ts';
+import { isUnfinished } from './shownMessages.ts';
 
 /** The reply that grows in this conversation. */
 export const LiveReply = createContext<ActiveRequestSummary | null>(null);
 
 interface MessageEntryProps {
   message: ConversationMessage;
-  isNewestReply: boolean;
+  /** The pet sits on what it said last. */
+  sitter?: CharacterId | undefined;
 }
 
-export const MessageEntry = memo(function MessageEntry({ message, isNewestReply }: MessageEntryProps) {
+export const MessageEntry = memo(function MessageEntry({ message, sitter }: MessageEntryProps) {
   const texts = useTexts();
   const { role, status, content, contentUnreadable, createdAt } = message;
   const live = isUnfinished(message) ? use(LiveReply) : null;
   const text = live?.content ?? content;
+  const words = contentUnreadable ? texts.unreadableMessage : text || (live && '…');
   const phase = live?.phase ?? status;
 
   return (
@@ -29,10 +33,11 @@ export const MessageEntry = memo(function MessageEntry({ message, isNewestReply 
         {phase !== 'complete' && (
           <span className="tag">{phase === 'thinking' ? texts.thinking : texts.status[phase]}</span>
         )}
-        {role === 'assistant' && text && <CopyButton text={text} isStop={isNewestReply} />}
+        {role === 'assistant' && text && <CopyButton text={text} isStop={sitter !== undefined} />}
       </header>
+      {sitter && words && <img src={getCharacterRendererProfile(sitter).avatarUrl} alt="" draggable={false} />}
       <SourceContext message={message} texts={texts} />
-      {(text || contentUnreadable) && <p>{contentUnreadable ? texts.unreadableMessage : text}</p>}
+      {words && <p>{words}</p>}
     </article>
   );
 });

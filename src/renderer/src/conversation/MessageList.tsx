@@ -15,10 +15,11 @@ interface MessageListProps {
 
 export function MessageList({ center, characterId }: MessageListProps) {
   const texts = useTexts();
-  const { messages, viewedConversationId, nextBeforeOrdinal } = center.state;
+  const { messages, conversations, viewedConversationId, nextBeforeOrdinal } = center.state;
   const live = center.liveReply;
   const place = useReadingPlace(viewedConversationId, messages);
   const isEmpty = viewedConversationId === null || (center.isDraftViewed && !messages.length);
+  const nothingViewed = conversations.length ? texts.selectConversation : texts.emptyList;
 
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
@@ -32,22 +33,27 @@ export function MessageList({ center, characterId }: MessageListProps) {
         {isEmpty && (
           <div className="empty soft">
             <ProductAvatar size="large" characterId={characterId} />
-            <p>{viewedConversationId === null ? texts.selectConversation : texts.emptyMessages}</p>
+            <p>{viewedConversationId === null ? nothingViewed : texts.emptyMessages}</p>
           </div>
         )}
         <LiveReply value={live}>
-          <Messages messages={messages} />
+          <Messages messages={messages} characterId={characterId} />
         </LiveReply>
       </div>
     </div>
   );
 }
 
+interface MessagesProps {
+  messages: readonly ConversationMessage[];
+  characterId: CharacterId;
+}
+
 /** Drawn again only when a message comes or ends, and not with each piece of a reply. */
-const Messages = memo(function Messages({ messages }: { messages: readonly ConversationMessage[] }) {
+const Messages = memo(function Messages({ messages, characterId }: MessagesProps) {
   const newestReply = messages.findLast(({ role }) => role === 'assistant');
   return messages.map((message) => (
-    <MessageEntry key={message.id} message={message} isNewestReply={message === newestReply} />
+    <MessageEntry key={message.id} message={message} sitter={message === newestReply ? characterId : undefined} />
   ));
 });
 

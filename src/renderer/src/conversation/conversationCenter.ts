@@ -5,15 +5,15 @@ import type {
   ConversationEvent,
   ConversationFailure,
   ConversationListItem,
-  ConversationMessage,
   ConversationSnapshot,
   HistoryStorageStatus,
 } from '../../../shared/conversation.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import type { AppErrorCode, AppErrorPayload } from '../../../shared/errors.ts';
 import { Live } from '../kit/live.ts';
+import { continued, type MessagePages, type RequestEndEvent, withEnd, withTurn } from './shownMessages.ts';
 
-export interface ConversationCenterState {
+export interface ConversationCenterState extends MessagePages {
   /** For the first time, or while the history moves to another place. */
   loading: boolean;
   /** A message is on its way to main. */
@@ -29,10 +29,7 @@ export interface ConversationCenterState {
   conversations: readonly ConversationListItem[];
   /** A stored conversation, or the draft. */
   viewedConversationId: string | null;
-  /** Oldest first. */
-  messages: readonly ConversationMessage[];
   nextConversationCursor: string | null;
-  nextBeforeOrdinal: number | null;
 }
 
 export type ConversationCenterApi = Pick<
@@ -53,12 +50,11 @@ export type ConversationCenterApi = Pick<
 >;
 
 type Success = { ok: true; status?: string };
-type Messages = Pick<ConversationCenterState, 'messages' | 'nextBeforeOrdinal'>;
 
 /** Conversations in a page. */
 const limit = 50;
 
-const noMessages: Messages = { messages: [], nextBeforeOrdinal: null };
+const noMessages: MessagePages = { messages: [], nextBeforeOrdinal: null };
 
 /** Over as soon as main can be read again. */
 const unreadable: AppErrorPayload = { code: 'UNKNOWN' };
@@ -68,6 +64,8 @@ const notFound: AppErrorPayload = { code: 'CONVERSATION_NOT_FOUND' };
 export class ConversationCenter extends Live<ConversationCenterState> {
   readonly #api: ConversationCenterApi;
   readonly #clock: Clock;
+  /** What the user is saying here. */
+  #words = '';
   #refreshing: Promise<void> | null = null;
   #isOutdated = false;
 
@@ -181,7 +179,10 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       ...(reminderBypassToken && { reminderBypassToken }),
       ...(viewedConversationId && { conversationId: viewedConversationId }),
     };
-    return this.#act('starting', 'CHAT_FAILED', () => this.#api.sendConversation(request));
+    this.#words = trimmed;
+    const isTaken = await this.#act('starting', 'CHAT_FAILED', () => this.#api.sendConversation(request));
+    this.#words = '';
+    return isTaken;
   };
 
   readonly cancel = async (): Promise<boolean> => {
@@ -316,17 +317,9 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   #begin(request: ActiveRequestSummary): void {
     this.#showSnapshot({ activeRequest: request });
-    const { messages } = this.state;
-    const last = messages.at(-1);
-    if (!this.liveReply || (last && isUnfinished(last))) return;
-    // Stands there until the stored one comes, which may take longer than a quick reply.
-    const now = this.#clock.now();
-    const reply: ConversationMessage = {
-      ...{ id: request.id, ordinal: Number.POSITIVE_INFINITY, role: 'assistant', status: 'pending' },
-      ...{ content: '', contentUnreadable: false, sourceContext: null, sourceContextUnreadable: false },
-      ...{ errorCode: null, createdAt: now, updatedAt: now },
-    };
-    this.#show({ messages: [...messages, reply] });
+    if (!this.liveReply) return;
+    const messages = withTurn(this.state.messages, { request, words: this.#words, now: this.#clock.now() });
+    this.#show({ messages });
   }
 
   #grow(requestId: string, delta: string): void {
@@ -335,16 +328,11 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     this.#showSnapshot({ activeRequest: { ...request, content: request.content + delta, phase: 'streaming' } });
   }
 
-  #end(event: Extract<ConversationEvent, { type: keyof typeof endings }>): void {
+  #end(event: RequestEndEvent): void {
     this.#showSnapshot({ activeRequest: null });
-    const { viewedConversationId, messages } = this.state;
-    if (event.kind !== 'chat' || event.conversationId !== viewedConversationId) return;
+    if (event.kind !== 'chat' || event.conversationId !== this.state.viewedConversationId) return;
+    this.#show({ messages: withEnd(this.state.messages, event) });
     if (event.type === 'request-failed') this.#fail(event.error);
-    const last = messages.at(-1);
-    if (!last || !isUnfinished(last)) return;
-    // The words stay until the stored ones are there.
-    const ended = { ...last, content: event.content, status: endings[event.type] };
-    this.#show({ messages: [...messages.slice(0, -1), ended] });
   }
 
   #show(changes: Partial<ConversationCenterState>): void {
@@ -360,21 +348,4 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     this.#show({ error });
     return false;
   }
-}
-
-const endings = {
-  'request-completed': 'complete',
-  'request-cancelled': 'cancelled',
-  'request-failed': 'failed',
-} as const;
-
-export const isUnfinished = ({ status }: ConversationMessage): boolean =>
-  status === 'pending' || status === 'streaming';
-
-/** The newest page, and before it what was read earlier, unless something is missing between them. */
-function continued({ messages, nextBeforeOrdinal }: Messages, newest: Messages): Messages {
-  const first = newest.messages[0]?.ordinal ?? 0;
-  const earlier = messages.filter(({ ordinal }) => ordinal < first);
-  if (earlier.at(-1)?.ordinal !== first - 1) return newest;
-  return { messages: [...earlier, ...newest.messages], nextBeforeOrdinal };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ConversationMessage } from '../../../shared/conversation.ts';
 
 /** How near to the end counts as being there. */
@@ -9,38 +9,42 @@ export function useReadingPlace(conversationId: string | null, messages: readonl
   const list = useRef<HTMLDivElement>(null);
   const place = useRef({ isAtEnd: true, top: 0, fromEnd: 0 });
 
+  const keep = useCallback(() => {
+    const { current } = list;
+    if (!current) return;
+    if (place.current.isAtEnd) current.scrollTop = current.scrollHeight;
+    place.current.top = current.scrollTop;
+  }, []);
+
   const oldest = messages[0]?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the words move when older ones come above them
   useLayoutEffect(() => {
-    const { isAtEnd, fromEnd } = place.current;
-    if (list.current && !isAtEnd) list.current.scrollTop = list.current.scrollHeight - fromEnd;
+    if (list.current && !place.current.isAtEnd) {
+      list.current.scrollTop = list.current.scrollHeight - place.current.fromEnd;
+    }
   }, [oldest]);
 
   const ownWords = messages.findLast(({ role }) => role === 'user')?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation opens at its end, and so does an answer
   useLayoutEffect(() => {
     place.current.isAtEnd = true;
-  }, [conversationId, ownWords]);
+    keep();
+  }, [conversationId, ownWords, keep]);
 
   useEffect(() => {
-    const { current } = list;
-    if (!current) return;
-    const observer = new ResizeObserver(() => {
-      if (place.current.isAtEnd) current.scrollTop = current.scrollHeight;
-    });
-    for (const element of [current, ...current.children]) observer.observe(element);
+    const observer = new ResizeObserver(keep);
+    for (const element of [list.current, list.current?.firstElementChild]) if (element) observer.observe(element);
     return () => observer.disconnect();
-  }, []);
+  }, [keep]);
 
   const onScroll = () => {
     const { current } = list;
     if (!current) return;
     const { scrollTop: top, scrollHeight, clientHeight } = current;
     const fromEnd = scrollHeight - top;
-    const isNear = fromEnd - clientHeight < nearPx;
     // Words that were added since the last picture lead nobody away from the end; only scrolling up does.
-    const hasStayed = place.current.isAtEnd && top >= place.current.top;
-    place.current = { isAtEnd: isNear || hasStayed, top, fromEnd };
+    const isAtEnd = fromEnd - clientHeight < nearPx || (place.current.isAtEnd && top >= place.current.top);
+    place.current = { isAtEnd, top, fromEnd };
   };
   return { ref: list, onScroll };
 }
