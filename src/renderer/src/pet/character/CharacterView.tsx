@@ -49,6 +49,7 @@ interface CharacterViewProps {
 }
 
 const nothing = () => {};
+const cutOuts = { mossbell: cutOut(characterFaces.mossbell), brindel: cutOut(characterFaces.brindel) };
 
 /** The character with its own small life. */
 export function CharacterView(props: CharacterViewProps) {
@@ -96,7 +97,7 @@ export function CharacterView(props: CharacterViewProps) {
 
   const artUrl = artOf(profile, shakeReaction, isSleeping);
   const hasPieces = !shakeReaction && !isSleeping && (profile.supportsLegacyFin || profile.supportsOrnamentMotion);
-  const { body, pieces } = cutOut(characterFaces[characterId]);
+  const { body, pieces } = cutOuts[characterId];
   const isBlinking = profile.supportsBlink && state.blinking && plan.canBlink && !isSleeping;
   const stirring =
     !shakeReaction && !reducedMotion && profile.supportsAmbientMotion && isAmbientMotionId(behavior) ? behavior : null;

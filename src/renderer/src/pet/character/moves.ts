@@ -31,6 +31,7 @@ export interface Move {
   poses: Partial<Record<keyof typeof parts, Pose>>;
   /** After so many times it is enough. */
   times?: number;
+  startsAfterMs?: number;
 }
 
 const turn = (degrees: number) => `rotate(${degrees.toFixed(2)}deg)`;
@@ -58,7 +59,7 @@ const hop =
 const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
 
 /** As the pet moves at rest: shortly, with a pause until the next time. */
-const atRest = (periodMs: number, poses: Move['poses'], steps = 7, stepMs = 80): Move => ({
+const atRest = (periodMs: number, poses: Move['poses'], steps = 6, stepMs = 85): Move => ({
   periodMs,
   drawnMs: steps * stepMs,
   stepMs,
@@ -77,17 +78,27 @@ type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
 
 const calm: Moves = {
   mossbell: [atRest(4600, { piece: sway(7), figure: breathe(0.02) })],
-  brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }), atRest(3900, { smallPiece: sway(-7) })],
+  brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }, 5), atRest(3900, { smallPiece: sway(-7) }, 5)],
 };
 
 const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 4, 170)];
 
+// A pointer that was left lying on the pet does not excite it for ever.
+const noticingMs = 8800;
+const calmAgain = (id: CharacterId) => calm[id].map((move) => ({ ...move, startsAfterMs: noticingMs + 500 }));
+
 const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
   calm,
-  // A pointer that was left lying on the pet does not excite it for ever.
   hovered: {
-    mossbell: [lively(1100, { figure: hop(4) }, 8), lively(680, { piece: sway(10) }, 13)],
-    brindel: [lively(1100, { figure: hop(4), piece: sway(6), smallPiece: sway(-8) }, 8)],
+    mossbell: [
+      lively(1100, { figure: hop(4) }, noticingMs / 1100),
+      lively(680, { piece: sway(10) }, Math.floor(noticingMs / 680)),
+      ...calmAgain('mossbell'),
+    ],
+    brindel: [
+      lively(1100, { figure: hop(4), piece: sway(6), smallPiece: sway(-8) }, noticingMs / 1100),
+      ...calmAgain('brindel'),
+    ],
   },
   thinking: {
     mossbell: [lively(1700, { figure: rock(2.5), piece: rock(-5) })],
@@ -132,11 +143,8 @@ export function playMoves(view: HTMLElement, moves: readonly Move[], time: PageT
   };
 }
 
-function playMove(
-  view: HTMLElement,
-  { periodMs, drawnMs, stepMs, poses, times = Infinity }: Move,
-  time: PageTime,
-): Off {
+function playMove(view: HTMLElement, move: Move, time: PageTime): Off {
+  const { periodMs, drawnMs, stepMs, poses, times = Infinity, startsAfterMs = (periodMs - drawnMs) / 2 } = move;
   const steps = Math.round(drawnMs / stepMs);
   const moved = (Object.keys(poses) as (keyof typeof parts)[]).map((part) => {
     const [selector, property] = parts[part];
@@ -157,7 +165,7 @@ function playMove(
       play(isLast ? 1 : step + 1, played + (isLast ? 1 : 0)),
     );
   };
-  waiting = time.after(periodMs > drawnMs ? periodMs / 2 : 0, () => play(1, 0));
+  waiting = time.after(startsAfterMs, () => play(1, 0));
   return () => {
     waiting();
     clear();
