@@ -10,12 +10,14 @@ import { quietMinute } from './figures/quietMinute.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
+import { openBubble, wordInBubble } from './figures/talk.ts';
 import { lapFrames, lapWork, tossFrames, tossWork } from './figures/travels.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
 const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay];
 const featureFigures: FeatureFigure[] = [
   ...[tossFrames, tossWork, lapFrames, lapWork],
+  ...[wordInBubble, openBubble],
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory],
 ];
 

@@ -48,8 +48,8 @@ function subject(pet: Pet, processes: () => number[], settle = async () => {}): 
   };
 }
 
-export async function choosePet(): Promise<Subject> {
-  const pet = new Pet(await startVirtualScreen(), beforeMain);
+export async function choosePet(environment: Record<string, string> = {}): Promise<Subject> {
+  const pet = new Pet(await startVirtualScreen(), { ...beforeMain, ...environment });
   return subject(
     pet,
     () => familyOf(pet.pid),

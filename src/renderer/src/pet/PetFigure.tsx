@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEventHandler, PointerEventHandler, Ref } from 'react';
+import { type ComponentProps, type MouseEventHandler, memo, type PointerEventHandler, type Ref } from 'react';
 import type { CharacterId } from '../../../shared/values.ts';
 import { CharacterView } from './character/CharacterView.tsx';
 import type { characterPlace, Reveal } from './characterPlace.ts';
@@ -26,6 +26,15 @@ interface PetFigureProps {
   onAuxClick?: MouseEventHandler;
 }
 
+/** Not drawn again for every word that the pet says. */
+const Character = memo(CharacterView);
+
+const reports: Partial<ComponentProps<typeof CharacterView>> = {
+  onReady: () => console.info('原创角色已加载 ✓'),
+  onError: (error) => console.error('原创角色加载失败：', error),
+  onReactionError: ({ id }) => console.error('语义反应资源加载失败：', id),
+};
+
 /** The character in its own window, with everything that is done to it there. */
 export function PetFigure({ pet, characterId, place, reveal, life, ...element }: PetFigureProps) {
   const dragging = usePetState(pet, (state) => state.dragging);
@@ -46,9 +55,10 @@ export function PetFigure({ pet, characterId, place, reveal, life, ...element }:
     >
       <TossHoldOverlay pressing={gesturePhase === 'pressing'} lifted={isCarried} tossPhase={tossVisual.phase} />
       <div className="pet-view">
-        <CharacterView
+        <Character
           key={characterId}
           {...life}
+          {...reports}
           characterId={characterId}
           dragging={dragging}
           dragLean={dragLean}
@@ -56,9 +66,6 @@ export function PetFigure({ pet, characterId, place, reveal, life, ...element }:
           manipulationAngleDeg={liftAngleDeg}
           tossVisual={tossVisual}
           shake={shake}
-          onReady={() => console.info('原创角色已加载 ✓')}
-          onError={(error) => console.error('原创角色加载失败：', error)}
-          onReactionError={({ id }) => console.error('语义反应资源加载失败：', id)}
         />
       </div>
       {scene?.draw(characterId, '')}

@@ -1,0 +1,67 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startFakeProvider } from '../../test/fakes/provider.ts';
+import type { AppWindow } from '../../test/harness/window.ts';
+import type { FeatureFigure } from '../figure.ts';
+import { workOf } from '../processes.ts';
+import { percentile } from '../repeat.ts';
+import { choosePet, type Subject } from '../subject.ts';
+
+const pieces = 200;
+const quietSeconds = 40;
+
+/** Each piece says when it left, on the clock that the page has too. */
+function* clockTicks() {
+  for (let piece = 0; piece < pieces; piece++) yield `${(performance.timeOrigin + performance.now()).toFixed(1)} `;
+}
+
+/** Notes for each piece how old it is when the frame that shows it is done. */
+const watchBubble = `(() => {
+  window.delays = [];
+  new MutationObserver(() => {
+    const [, sent] = document.querySelector('.bubble-streaming .bubble-text')?.textContent.match(/([\\d.]+) $/) ?? [];
+    if (!sent || sent === window.lastSent) return;
+    window.lastSent = sent;
+    const note = () => delays.push(performance.timeOrigin + performance.now() - Number(sent));
+    requestAnimationFrame(() => setTimeout(note));
+  }).observe(document.body, { subtree: true, childList: true, characterData: true });
+})()`;
+
+/** Asks a pet of its own something, and watches how it answers. */
+async function ask(watch: (subject: Subject, page: AppWindow) => Promise<number>): Promise<number> {
+  const provider = await startFakeProvider();
+  provider.reply = { text: clockTicks(), pauseMs: 30 };
+  const subject = await choosePet({ VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url });
+  try {
+    await subject.start();
+    const page = await subject.pet.window('pet');
+    await page.evaluate(watchBubble);
+    await page.evaluate(`api.sendConversation({ text: 'What time is it?' })`);
+    await page.see({ css: '.bubble-result' });
+    return await watch(subject, page);
+  } finally {
+    await subject.pet.end();
+    await subject.screen.close();
+    await provider.close();
+  }
+}
+
+/** From the provider's hand to the eye. */
+export const wordInBubble: FeatureFigure = {
+  name: 'Word in the bubble',
+  unit: 'ms',
+  goal: { value: 50 },
+  measure: () => ask(async (_, page) => percentile(await page.evaluate<number[]>('delays'), 0.95)),
+};
+
+/** Part of one core that the pet takes while its reply is read. */
+export const openBubble: FeatureFigure = {
+  name: 'Open bubble',
+  unit: '%',
+  goal: { value: 3 },
+  measure: () =>
+    ask(async ({ processes }) => {
+      const before = workOf(processes());
+      await sleep(quietSeconds * 1000);
+      return ((workOf(processes()) - before) / quietSeconds) * 100;
+    }),
+};
