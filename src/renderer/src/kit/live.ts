@@ -26,10 +26,37 @@ export abstract class Live<State> {
   }
 }
 
-/** Keeps one for the life of the component, which is drawn again with every change. */
-export function useLive<Machine extends Live<unknown>>(create: () => Machine): Machine {
+/** Passes on the first change at once, and those that follow within that time together. */
+const paced =
+  (subscribe: Live<unknown>['onChange'], milliseconds: number): typeof subscribe =>
+  (listener) => {
+    let isResting = false;
+    let hasMore = false;
+    const tell = () => {
+      if (isResting) {
+        hasMore = true;
+        return;
+      }
+      isResting = true;
+      setTimeout(() => {
+        const isBehind = hasMore;
+        isResting = false;
+        hasMore = false;
+        if (isBehind) tell();
+      }, milliseconds);
+      listener();
+    };
+    return subscribe(tell);
+  };
+
+/**
+ * Keeps one for the life of the component, which is drawn again with every
+ * change, or at most once in `paceMs` where changes come thick and fast.
+ */
+export function useLive<Machine extends Live<unknown>>(create: () => Machine, paceMs = 0): Machine {
   const [machine] = useState(create);
-  useSyncExternalStore(machine.onChange, () => machine.state);
+  const [subscribe] = useState(() => (paceMs ? paced(machine.onChange, paceMs) : machine.onChange));
+  useSyncExternalStore(subscribe, () => machine.state);
   useEffect(() => machine.start(), [machine]);
   return machine;
 }

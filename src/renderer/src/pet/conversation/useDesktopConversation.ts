@@ -5,6 +5,9 @@ import { DesktopConversation, type DesktopConversationSurroundings } from './des
 
 type Listeners = Pick<DesktopConversationSurroundings, 'onDesktopRequestStarted' | 'onDesktopRequestReady'>;
 
+/** Some models speak faster than anybody can draw. */
+const frameMs = 16;
+
 /** The listeners are those of the first call. */
 export const useDesktopConversation = (listeners: Listeners = {}) =>
-  useLive(() => new DesktopConversation({ api: petApi, clock: systemClock, ...listeners }));
+  useLive(() => new DesktopConversation({ api: petApi, clock: systemClock, ...listeners }), frameMs);
