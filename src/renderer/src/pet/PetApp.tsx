@@ -31,6 +31,7 @@ const partsOfTheTalk = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-c
 /** The whole pet: what it says, how it is spoken to, and what a hand can do with it. */
 export function PetApp() {
   const { language } = useLanguage();
+  const texts = petTexts[language];
   const place = usePetPlace();
   const voice = useVoice(place);
   const { bubbles, conversation, reminders, replies, profile, reactions } = voice;
@@ -62,7 +63,7 @@ export function PetApp() {
   const reveal = isRevealed ? 'revealed' : isHovered ? 'noticing' : 'peeking';
   const { status, proactivePrompt } = conversation.state;
   const isPromptShown = proactivePrompt && shown?.descriptor.sourceKey === promptKey(proactivePrompt.id);
-  const isResting = !isTalking && !isHeld && !isHovered && !isShaken && !reminders.first && status === 'idle';
+  const isResting = reveal === 'peeking' && !isShaken && !reminders.first && status === 'idle';
   const patrol = useDockPatrol({ docked: place.isDocked, eligible: place.layout === 'compact' && isResting });
   const isOnPatrol = patrol.active || place.state?.patrolling === true;
 
@@ -140,13 +141,14 @@ export function PetApp() {
         ref={character}
         pet={pet}
         characterId={characterId}
+        hint={fileDrop.isActive ? texts.desktopArchiveDropHint : null}
         reveal={reveal}
         place={characterPlace({ edge: place.edge, layout: place.layout, characterId, reveal, isHeld })}
         life={{
           status: !isInteractive ? 'idle' : status === 'streaming' ? 'talking' : status,
           docked: place.isDocked,
           dockedPatrolling: isOnPatrol,
-          alt: petTexts[language].petImageAlt,
+          alt: texts.petImageAlt,
           tapNonce,
           reactionRequest: reactions.request,
           onReactionFinish: reactions.finish,

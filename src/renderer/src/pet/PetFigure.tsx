@@ -12,6 +12,8 @@ interface PetFigureProps {
   characterId: CharacterId;
   place: ReturnType<typeof characterPlace>;
   reveal: Reveal;
+  /** What happens to the files that are held over it. */
+  hint: string | null;
   /** What the character shows beside what a hand does to it. */
   life: Pick<
     ComponentProps<typeof CharacterView>,
@@ -36,7 +38,7 @@ const reports: Partial<ComponentProps<typeof CharacterView>> = {
 };
 
 /** The character in its own window, with everything that is done to it there. */
-export function PetFigure({ pet, characterId, place, reveal, life, ...element }: PetFigureProps) {
+export function PetFigure({ pet, characterId, place, reveal, hint, life, ...element }: PetFigureProps) {
   const dragging = usePetState(pet, (state) => state.dragging);
   const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
   const dragLean = usePetState(pet, (state) => state.dragLean);
@@ -53,6 +55,7 @@ export function PetFigure({ pet, characterId, place, reveal, life, ...element }:
       style={{ ...place, '--ink': inkOf(characterId) }}
       {...element}
     >
+      {hint && <span className="pet-drop-hint">{hint}</span>}
       <TossHoldOverlay pressing={gesturePhase === 'pressing'} lifted={isCarried} tossPhase={tossVisual.phase} />
       <div className="pet-view">
         <Character
