@@ -65,7 +65,9 @@ export function reminderCalls(given: {
         : { ok: true, interpretation: { kind: 'no_match' } },
     'reminders:updateProposal': ({ role }, request) => reminders().updateProposal(request, role),
     'reminders:confirm': ({ role }, { proposalId }) => reminders().confirm(proposalId, role),
-    'reminders:discardProposal': ({ role }, { proposalId }) => reminders().discardProposal(proposalId, role),
+    // Its card can be left also after the reminders have gone.
+    'reminders:discardProposal': ({ role }, { proposalId }) =>
+      features.personalReminders?.isAvailable() ? features.personalReminders.discardProposal(proposalId, role) : false,
     'reminders:bypass': ({ role }, { proposalId }) => reminders().grantBypass(proposalId, role),
 
     'reminders:list': (_, request) => reminders().listReminders(request),

@@ -73,7 +73,8 @@ test('the pet speaks in the active conversation, and what reads like a reminder 
     interpret: () => ({ ok: false, error: { code: 'REMINDER_STORAGE_LOCKED' } }),
     authorizeChatSend: (text: string, owner: string, token?: string) => token === `${owner}: ${text}`,
   } as unknown as FeatureHandles['personalReminders'];
-  const interpret = reminderCalls({ config: {} as ConfigStore, features })['reminders:interpret'];
+  const reminders = reminderCalls({ config: {} as ConfigStore, features });
+  const interpret = reminders['reminders:interpret'];
   expect(await interpret(chat, { text: 'tea at five' })).toEqual(refused('REMINDER_STORAGE_LOCKED'));
   expect(await send(chat, { text: 'tea at five' })).toEqual(refusal);
   expect(done).toEqual([]);
@@ -85,6 +86,7 @@ test('the pet speaks in the active conversation, and what reads like a reminder 
   expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
   await send(chat, { text: 'tea at five' });
   expect(done).toEqual([['send', 'tea at five', {}]]);
+  expect(await reminders['reminders:discardProposal'](chat, { proposalId: 'p' })).toBe(false);
   features.personalReminders = undefined;
   expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
 });

@@ -29,16 +29,16 @@ export function ReminderProposalCard({ interpretation, created, ...props }: Remi
 
 function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
   const texts = reminderTexts[language];
-  const close = useFocusAtFirst<HTMLButtonElement>();
+  const card = useFocusInside<HTMLDivElement>('button');
   return (
-    <div className="reminder-proposal-card" role="status" onKeyDown={onEscape(onClose)}>
+    <div ref={card} className="reminder-proposal-card" role="status" onKeyDown={leaveOnEscape(onClose)}>
       <h3>
         <UiIcon name="check" size={16} />
         {texts.createdTitle}
       </h3>
       <p className="soft">{texts.createdBody}</p>
       <div className="reminder-proposal-actions">
-        <Button ref={close} look="primary" className="small" onClick={onClose}>
+        <Button look="primary" className="small" onClick={onClose}>
           {texts.close}
         </Button>
       </div>
@@ -68,15 +68,17 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
     const { proposalId, revision } = isProposal ? interpretation.proposal : interpretation;
     void props.onUpdate({ proposalId, expectedRevision: revision, fields });
   };
-  const first = useFocusAtFirst<HTMLButtonElement>();
+  const [missing] = isProposal ? [] : interpretation.fields.missingFields;
+  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]');
 
   return (
     <form
+      ref={card}
       className="reminder-proposal-card"
       role="dialog"
       aria-modal
       aria-labelledby={title}
-      onKeyDown={onEscape(busy ? () => {} : props.onDiscard)}
+      onKeyDown={leaveOnEscape(busy ? () => {} : props.onDiscard)}
       onSubmit={(event) => {
         event.preventDefault();
         if (!busy) goOn();
@@ -91,6 +93,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       <label className="field reminder-proposal-text">
         <span>{texts.textLabel}</span>
         <textarea
+          name="text"
           className="input"
           rows={2}
           maxLength={maxReminderChars}
@@ -122,6 +125,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
           <label className="field">
             <span>{texts.dateLabel}</span>
             <input
+              name="date"
               className="input"
               type="date"
               min={today}
@@ -134,6 +138,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
         <label className="field">
           <span>{texts.timeLabel}</span>
           <input
+            name="time"
             className="input"
             type="time"
             value={fields.time ?? ''}
@@ -149,7 +154,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       )}
       <div className="reminder-proposal-actions">
         {/* One button, so that the keyboard stays where it is when the preview has come. */}
-        <Button ref={first} type="submit" look="primary" className="small" busy={busy} disabled={busy}>
+        <Button type="submit" look="primary" className="small" busy={busy} disabled={busy}>
           {busy ? texts.updating : needsPreview ? texts.updatePreview : texts.confirm}
         </Button>
         <Button className="small" disabled={busy} onClick={props.onSendAsChat}>
@@ -172,14 +177,16 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
   return texts.scheduleOnce(format.format(new Date(nextFireAtUtc)));
 }
 
-/** The keyboard comes to the card by itself. A key that is still held from before presses nothing. */
-function useFocusAtFirst<Element extends HTMLElement>() {
-  const element = useRef<Element>(null);
-  useEffect(() => element.current?.focus(), []);
-  return element;
+/** The keyboard comes to the card by itself, to where something is to be done. */
+function useFocusInside<Card extends HTMLElement>(selector: string) {
+  const card = useRef<Card>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card comes
+  useEffect(() => card.current?.querySelector<HTMLElement>(selector)?.focus(), []);
+  return card;
 }
 
-const onEscape = (leave: () => void) => (event: KeyboardEvent) => {
+/** A key that is still held from before presses nothing. */
+const leaveOnEscape = (leave: () => void) => (event: KeyboardEvent) => {
   if (event.repeat && event.key === 'Enter') event.preventDefault();
   if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
   event.stopPropagation();

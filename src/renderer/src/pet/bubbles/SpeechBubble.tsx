@@ -86,6 +86,8 @@ function ScrolledToEnd({ follows, text, children }: { follows: boolean; text: st
     if (!current) return;
     const wasAtEnd = current.scrollTop + current.clientHeight >= height.current - 4;
     height.current = current.scrollHeight;
+    // With the keyboard, too, everything can be read.
+    current.tabIndex = current.scrollHeight > current.clientHeight ? 0 : -1;
     if (follows && wasAtEnd) current.scrollTop = current.scrollHeight;
   }, [follows, text]);
   return (
