@@ -1,6 +1,7 @@
 /** `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are. */
 import type { FeatureFigure, Figure } from './figure.ts';
 import { chatMemory } from './figures/chatMemory.ts';
+import { gameFrames } from './figures/games.ts';
 import { historyList } from './figures/historyList.ts';
 import { historyOpening } from './figures/historyOpening.ts';
 import { historyTurn } from './figures/historyTurn.ts';
@@ -18,6 +19,7 @@ const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, e
 const featureFigures: FeatureFigure[] = [
   ...[tossFrames, tossWork, lapFrames, lapWork],
   ...[wordInBubble, openBubble],
+  ...gameFrames,
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory],
 ];
 

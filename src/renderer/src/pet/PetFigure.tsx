@@ -46,7 +46,7 @@ export function PetFigure({ pet, characterId, place, reveal, hint, life, ...elem
   const tossVisual = usePetState(pet, (state) => state.tossVisual);
   const shake = usePetState(pet, (state) => state.shake);
   const isCarried = usePetState(pet, (state) => state.gesturePhase === 'lifted' && state.longPressMode === 'toss');
-  const scene = usePetState(pet, (state) => (state.longPressMode === 'wind-up' ? state.scene : null));
+  const scene = usePetState(pet, (state) => (state.scene?.isLocal ? state.scene : null));
   return (
     <div
       className="pet-drag"

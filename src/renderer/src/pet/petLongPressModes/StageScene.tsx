@@ -18,6 +18,8 @@ export interface StageSceneProps {
   children: ReactNode;
 }
 
+const corners = ['top-left', 'top-right', 'bottom-right', 'bottom-left'];
+
 /** The whole window as a stage, with what to do on it when the pet plays there for the first time. */
 export function StageScene(props: StageSceneProps) {
   const { className, characterId, data, style, characterSize, characterAt = props.home, home, hint, children } = props;
@@ -31,10 +33,19 @@ export function StageScene(props: StageSceneProps) {
     '--hint-y': px(characterAt.y + (isLow ? -170 : 170)),
   };
   return (
-    <div className={`pet-stage-scene ${className}`} aria-hidden="true" style={{ ...shared, ...style }} {...data}>
-      <div className="pet-stage-vignette" />
-      {hint !== null && <div className="pet-stage-hint">{hint}</div>}
-      {children}
-    </div>
+    <>
+      {/* They never change, and must not lie in what does: everything in it is drawn anew for every frame. */}
+      {corners.map((corner) => (
+        <div
+          key={corner}
+          className={`pet-stage-corner pet-stage-corner-${corner}`}
+          style={{ color: inkOf(characterId) }}
+        />
+      ))}
+      <div className={`pet-stage-scene ${className}`} aria-hidden="true" style={{ ...shared, ...style }} {...data}>
+        {hint !== null && <div className="pet-stage-hint">{hint}</div>}
+        {children}
+      </div>
+    </>
   );
 }

@@ -11,7 +11,9 @@ export type LongPressHint = 'shotPutHint' | 'burrowHint' | 'bubbleDriftHint' | '
 /** One drawing of a mode that is played in the page. */
 export interface ShownScene {
   phase: string;
-  /** None while main has not yet given the window to the mode, and for modes that stay in the pet's own window. */
+  /** Drawn in place of the pet, in the pet's own window. */
+  isLocal: boolean;
+  /** Where all others are drawn. None until main has lent it. */
   stage: PetStage | null;
   hint: LongPressHint | null;
   draw(characterId: CharacterId, hintText: string): ReactNode;

@@ -190,6 +190,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     const hint = this.#hint;
     this.#host.show({
       phase: visual.phase,
+      isLocal: !this.#lift,
       stage,
       hint,
       draw: (characterId, hintText) =>

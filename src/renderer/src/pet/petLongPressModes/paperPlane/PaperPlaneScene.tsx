@@ -3,21 +3,18 @@ import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
 import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
 import './PaperPlaneScene.css';
+import type { Attitude } from './attitude.ts';
 import type { PaperPlaneVisual } from './paperPlaneModel.ts';
 
-/** A plane keeps its keel below: it turns round for the way back, and its nose never points straight up or down. */
-function attitudeOf(headingDeg: number) {
-  const heading = (headingDeg * Math.PI) / 180;
-  const pitch = (Math.atan2(Math.sin(heading), Math.abs(Math.cos(heading))) * 180) / Math.PI;
-  return { facing: Math.cos(heading) < -1e-6 ? -1 : 1, pitchDeg: 0.6 * pitch };
+export interface FlyingPlaneVisual extends PaperPlaneVisual {
+  attitude: Attitude;
 }
 
-export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<PaperPlaneVisual>) {
+export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<FlyingPlaneVisual>) {
   const size = stageSizeOf(stage);
   const characterSize = sizeOnStage(size, 0.14, 112, 148);
   const { planeAnchor, homeAnchor, routePoints } = visual;
   const route = routePoints.map(({ x, y }) => `${(x * size.width).toFixed(1)},${(y * size.height).toFixed(1)}`);
-  const { facing, pitchDeg } = attitudeOf(visual.planeRotationDeg);
   const plane = { x: planeAnchor.x * size.width, y: planeAnchor.y * size.height };
   return (
     <StageScene
@@ -42,8 +39,8 @@ export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintT
         '--paper-plane-character-size': px(characterSize),
         '--paper-plane-width': px(1.58 * characterSize),
         '--paper-plane-rotation': deg(visual.planeRotationDeg),
-        '--paper-plane-facing': facing,
-        '--paper-plane-pitch': deg(pitchDeg),
+        '--paper-plane-facing': factor(visual.attitude.facing),
+        '--paper-plane-pitch': deg(visual.attitude.pitchDeg),
         '--paper-plane-tilt': deg(visual.planeTiltDeg),
         '--paper-plane-character-rotation': deg(visual.characterRotationDeg),
         '--paper-plane-opacity': factor(visual.planeOpacity),

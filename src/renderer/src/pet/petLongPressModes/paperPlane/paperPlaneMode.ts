@@ -1,7 +1,9 @@
 import { sceneMode } from '../sceneMode.ts';
+import { type Attitude, attitudeOf, meanOf, turnMs, turnTowards } from './attitude.ts';
 import { PaperPlaneScene } from './PaperPlaneScene.tsx';
 import {
   addPaperPlaneSample,
+  type PaperPlaneRouting,
   paperPlanePlaybackDurationMs,
   paperPlanePlaybackVisual,
   paperPlaneRoutingVisual,
@@ -9,17 +11,35 @@ import {
   startPaperPlaneRoute,
 } from './paperPlaneModel.ts';
 
+interface WaitingPlane {
+  routing: PaperPlaneRouting;
+  attitude: Attitude;
+}
+
 export const paperPlaneMode = sceneMode({
   lift: 'paper-plane',
   hint: { text: 'paperPlaneHint', milliseconds: 1500 },
-  begin: ({ stage, atMs }) => startPaperPlaneRoute(stage, atMs),
-  move: (routing, { pointer, atMs }) => (pointer ? addPaperPlaneSample(routing, pointer, atMs) : routing),
-  holding: paperPlaneRoutingVisual,
-  release: (routing, reducedMotion) => {
+  begin: ({ stage, atMs }): WaitingPlane => ({
+    routing: startPaperPlaneRoute(stage, atMs),
+    attitude: attitudeOf(0),
+  }),
+  move: (plane, { pointer, atMs }) => {
+    if (!pointer) return plane;
+    const routing = addPaperPlaneSample(plane.routing, pointer, atMs);
+    const elapsedMs = atMs - plane.routing.sampledAtMs;
+    return { routing, attitude: turnTowards(plane.attitude, attitudeOf(routing.firstDirectionDeg), elapsedMs) };
+  },
+  holding: ({ routing, attitude }, reducedMotion) => ({ ...paperPlaneRoutingVisual(routing, reducedMotion), attitude }),
+  release: ({ routing, attitude }, reducedMotion) => {
     const plan = planPaperPlaneFlight(routing, reducedMotion);
+    const attitudeAt = (elapsedMs: number) =>
+      elapsedMs < 0 ? attitude : attitudeOf(paperPlanePlaybackVisual(plan, elapsedMs).planeRotationDeg);
+    // It follows the bends of its route a moment later, and not at once.
+    const softly = (elapsedMs: number) =>
+      meanOf([0, 0.2, 0.4, 0.6, 0.8, 1].map((part) => attitudeAt(elapsedMs - part * turnMs)));
     return {
       durationMs: paperPlanePlaybackDurationMs(plan),
-      visualAt: (elapsedMs) => paperPlanePlaybackVisual(plan, elapsedMs),
+      visualAt: (elapsedMs) => ({ ...paperPlanePlaybackVisual(plan, elapsedMs), attitude: softly(elapsedMs) }),
     };
   },
   Scene: PaperPlaneScene,

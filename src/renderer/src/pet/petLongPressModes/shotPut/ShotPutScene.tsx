@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { frozenCharacterCatalog } from '../../../../../shared/characterResources/catalog.ts';
-import { clamp } from '../../../../../shared/curves.ts';
+import { clamp, clampShare, lerp } from '../../../../../shared/curves.ts';
 import type { CharacterId } from '../../../../../shared/values.ts';
 import { resolveBundledAssetUrl } from '../../../kit/characterResources.ts';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
-import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import { deg, factor, neutralUrlOf, petSizePx, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
 import './ShotPutScene.css';
-import { powerOf, type ShotPutVisual } from './shotPutModel.ts';
+import { farScaleOf, powerOf, type ShotPutVisual } from './shotPutModel.ts';
 
 type Pose = 'knock' | 'flight' | 'neutral';
 
@@ -39,6 +39,12 @@ const returnYaw = (characterId: CharacterId, { phase, returnDirection }: ShotPut
   if (phase !== 'return-flight') return 0;
   return { left: characterId === 'mossbell' ? -5 : -16, right: 16, front: 0 }[returnDirection];
 };
+
+/** On its way home the ball becomes as small as the pet is in its own window. */
+function returnScale({ charge, ballScale }: ShotPutVisual, ballSize: number) {
+  const far = farScaleOf(charge);
+  return lerp(1, petSizePx / ballSize, clampShare((ballScale - far) / (1 - far)));
+}
 
 /** Where the speed lines trail: below the ball when it leaves, behind it when it comes home. They do not spin with it. */
 const trailDeg = ({ phase, returnDirection, ballRotationDeg }: ShotPutVisual) =>
@@ -102,6 +108,7 @@ export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText
         '--shot-glint-core-opacity': factor(visual.glintCoreOpacity),
         '--shot-glint-ray-opacity': factor(visual.glintRayOpacity),
         '--shot-glint-echo-opacity': factor(visual.glintEchoOpacity),
+        '--shot-return-scale': factor(returnScale(visual, ballSize)),
         '--shot-trail': deg(trailDeg(visual), 0),
         '--shot-seat': px(sag.seat),
       }}

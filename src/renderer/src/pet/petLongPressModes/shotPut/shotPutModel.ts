@@ -242,6 +242,7 @@ export const shotPutPlaybackDurationMs = (reducedMotion: boolean, charge: number
 
 interface Flight {
   timing: ShotPutTiming;
+  farScale: number;
   start: Point;
   landing: Point;
   home: Point;
@@ -266,6 +267,7 @@ export function shotPutPlaybackVisual(input: ShotPutPlaybackInput): ShotPutVisua
   const home = homeOf(returnTarget);
   const flight: Flight = {
     timing: computeShotPutTiming(charge),
+    farScale: farScaleOf(charge),
     start: ballStart(laneAngleDeg, charge),
     landing,
     home,
@@ -310,7 +312,7 @@ const flyBall = (from: Point, to: Point, share: number, height: number) =>
 const arch = (share: number) => Math.sin(Math.PI * share);
 
 /** How small the ball is where it knocks: never too small to see. */
-const farScale = ({ timing }: Flight) => Math.max(1.65 * timing.minimumScale, 0.36);
+export const farScaleOf = (charge: number): number => Math.max(1.65 * computeShotPutTiming(charge).minimumScale, 0.36);
 
 const play: Play = {
   outbound: (share, { timing, start, landing }) => {
@@ -356,7 +358,7 @@ const play: Play = {
   'empty-hold': (_share, { landing }) => ({ ...ballAt(landing), ballOpacity: 0 }),
   'far-knock': (share, flight) => ({
     ...flyBall(flight.landing, flight.landing, 0, arch(share) * 0.006),
-    ballScale: farScale(flight),
+    ballScale: flight.farScale,
     ballOpacity: easeInOutCubic(clampShare(share / 0.16)),
   }),
   'return-flight': (share, flight) => {
@@ -364,7 +366,7 @@ const play: Play = {
     const turn = { left: 8, right: -8, front: 0 }[flight.returnDirection];
     return {
       ...flyBall(flight.landing, flight.home, way, (0.08 + 0.04 * flight.timing.powerRatio) * arch(share)),
-      ballScale: lerp(farScale(flight), 1, way),
+      ballScale: lerp(flight.farScale, 1, way),
       ballRotationDeg: turn * arch(share),
       speedCueOpacity: 0.34 * arch(share),
     };

@@ -1,0 +1,38 @@
+import type { Point } from '../../src/shell/desktop.ts';
+import type { Pet } from './application.ts';
+import { until } from './until.ts';
+import type { AppWindow } from './window.ts';
+
+/** What the page says of itself, by the names of its attributes. */
+export const stateOf = (window: AppWindow) =>
+  window.evaluate<Record<string, string>>(`({ ...document.querySelector('.pet-root').dataset })`);
+
+export const atRest = {
+  petGesturePhase: 'idle',
+  longPressMode: 'idle',
+  petTossPhase: 'idle',
+  petShakePhase: 'idle',
+  windowDragging: 'false',
+};
+
+export const untilAtRest = (window: AppWindow) =>
+  until('the pet to rest', async () => {
+    const state = await stateOf(window);
+    return Object.entries(atRest).every(([name, value]) => state[name] === value);
+  });
+
+/** Puts the pointer on what shows of the pet, also when most of it is behind an edge, and answers where that is. */
+export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point> {
+  return until('the pet to take the mouse', async () => {
+    const { x, y } = await window.bounds();
+    const shown = await window.evaluate<Point>(`(() => {
+      const { left, top, right, bottom } = document.querySelector('.pet-drag').getBoundingClientRect();
+      const middle = (from, to, end) => Math.round((Math.max(from, 0) + Math.min(to, end)) / 2);
+      return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
+    })()`);
+    const place = { x: x + shown.x, y: y + shown.y };
+    // It may still be on its way behind the edge.
+    await hand.move(place);
+    return !(await window.report()).clickThrough && place;
+  });
+}
