@@ -17,6 +17,8 @@ export interface PointerPlace {
   y: number;
   screenX: number;
   screenY: number;
+  /** Those that are pressed, as pointer events count them. */
+  buttons: number;
 }
 
 export type ToPage =

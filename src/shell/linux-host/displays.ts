@@ -53,8 +53,10 @@ export function watchDisplays(changed: (displays: Displays) => void): void {
 
 let pointer: Gdk.Device | undefined;
 
-export function readCursor(): Point {
+export function readCursor(): Point & { buttons: number } {
   pointer ??= gdk().get_default_seat().get_pointer();
-  const [, x, y] = pointer.get_position();
-  return { x, y };
+  const [, x, y, state] = Gdk.get_default_root_window().get_device_position(pointer);
+  const { BUTTON1_MASK, BUTTON2_MASK, BUTTON3_MASK } = Gdk.ModifierType;
+  const isPressed = (mask: number) => Number((state & mask) !== 0);
+  return { x, y, buttons: isPressed(BUTTON1_MASK) + 2 * isPressed(BUTTON3_MASK) + 4 * isPressed(BUTTON2_MASK) };
 }

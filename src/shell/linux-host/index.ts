@@ -35,7 +35,10 @@ if (!Gtk.init_check(null)[0]) system.exit(noDisplay);
 const pipe = new Pipe();
 const main: Wire<MainCalls, HostCalls> = new Wire(
   {
-    cursor: readCursor,
+    cursor() {
+      const { x, y } = readCursor();
+      return { x, y };
+    },
     addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
 
     createWindow: (id, options, state) => windows.create(id, options, state),

@@ -49,11 +49,10 @@ export class PointerWatch {
     const cursor = readCursor();
     const bounds = this.#bounds();
     const away = distance(bounds, cursor);
-    const place = away
-      ? null
-      : { x: cursor.x - bounds.x, y: cursor.y - bounds.y, screenX: cursor.x, screenY: cursor.y };
+    const { x, y, buttons } = cursor;
+    const place = away ? null : { x: x - bounds.x, y: y - bounds.y, screenX: x, screenY: y, buttons };
     const news = this.#last === undefined || place?.x !== this.#last?.x || place?.y !== this.#last?.y;
-    this.#still = cursor.x === this.#cursor.x && cursor.y === this.#cursor.y ? this.#still + 1 : 0;
+    this.#still = x === this.#cursor.x && y === this.#cursor.y ? this.#still + 1 : 0;
     this.#cursor = cursor;
     this.#last = place;
     const goesOn = this.#setPause(this.#nextPause(away));

@@ -62,9 +62,8 @@ declare module 'gi://Gdk?version=3.0' {
       get_model(): string | null;
       is_primary(): boolean;
     }
-    interface Device {
-      get_position(): [screen: unknown, x: number, y: number];
-    }
+    interface Device {}
+    const ModifierType: Record<'BUTTON1_MASK' | 'BUTTON2_MASK' | 'BUTTON3_MASK', number>;
     interface Display {
       get_n_monitors(): number;
       get_monitor(index: number): Monitor;
@@ -92,6 +91,7 @@ declare module 'gi://Gdk?version=3.0' {
     }
     interface Window {
       get_origin(): [known: number, x: number, y: number];
+      get_device_position(device: Device): [child: Window | null, x: number, y: number, state: number];
       get_width(): number;
       get_height(): number;
       get_events(): number;

@@ -21,13 +21,14 @@ const pathOf = (element: Element | null): Element[] => {
   return path;
 };
 
-const nowhere: PointerPlace = { x: -1, y: -1, screenX: -1, screenY: -1 };
+const nowhere: PointerPlace = { x: -1, y: -1, screenX: -1, screenY: -1, buttons: 0 };
 
-const placeOf = ({ clientX, clientY, screenX, screenY }: MouseEvent): PointerPlace => ({
+const placeOf = ({ clientX, clientY, screenX, screenY, buttons }: MouseEvent): PointerPlace => ({
   x: clientX,
   y: clientY,
   screenX,
   screenY,
+  buttons,
 });
 
 function dispatch(target: Element, name: string, place: PointerPlace, relatedTarget: Element | null = null): void {
@@ -39,6 +40,7 @@ function dispatch(target: Element, name: string, place: PointerPlace, relatedTar
     clientY: place.y,
     screenX: place.screenX,
     screenY: place.screenY,
+    buttons: place.buttons,
     relatedTarget,
   };
   const event = name.startsWith('pointer')
