@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScreen.mjs';
-import type { Desktop, DesktopWindow, Rectangle } from '../../src/shell/desktop.ts';
+import type { Desktop, DesktopWindow, Point, Rectangle } from '../../src/shell/desktop.ts';
 import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
+import { Hand } from '../harness/hand.ts';
 import { until } from '../harness/until.ts';
 
 const small = { x: 400, y: 300, width: 320, height: 220 };
@@ -58,6 +59,29 @@ test('what a window shows stands still while the window grows and shrinks around
   watching = false;
   await watch;
   expect([...places]).toEqual(['480,330']);
+});
+
+test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {
+  const hand = new Hand(screen.environment);
+  const grip = { x: 500, y: 350 };
+  const pulls: Point[] = [];
+  const off = desktop.ipc.on('pulled to', (_, x, y) => pulls.push({ x: Number(x), y: Number(y) }));
+  for (const [from, to] of [
+    [grip, { x: 1100, y: 500 }],
+    [{ x: 1100, y: 500 }, grip],
+  ] as const) {
+    await hand.move(from);
+    await hand.press();
+    await hand.move(to);
+    // Now it follows, and whatever that makes the page believe.
+    for (let round = 0; round < 3; round++) {
+      await sleep(100);
+      for (const { x, y } of pulls.splice(0)) window.setPosition(small.x + x - grip.x, small.y + y - grip.y);
+    }
+    await hand.release();
+    await until('the window to arrive', async () => (await seen()) === `${to.x - 20},${to.y - 20}`);
+  }
+  off();
 });
 
 test('windows come back when the desktop host dies, until it dies again and again', async () => {

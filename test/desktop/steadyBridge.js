@@ -8,3 +8,7 @@ const place = (x, y) => {
 addEventListener('DOMContentLoaded', () => document.body.append(box));
 place(400, 300);
 vantrelHost.on('window stands at', place);
+box.addEventListener('pointerdown', (event) => box.setPointerCapture(event.pointerId));
+box.addEventListener('pointermove', (event) => {
+  if (event.buttons) vantrelHost.send('pulled to', event.screenX, event.screenY);
+});

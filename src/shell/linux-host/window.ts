@@ -78,7 +78,8 @@ export class HostWindow {
       this.#end();
       return true;
     });
-    page.view.connect('leave-notify-event', (_, event: Gdk.Event) => this.#isFalseLeave(event));
+    for (const crossing of ['enter-notify-event', 'leave-notify-event'])
+      page.view.connect(crossing, (_, event: Gdk.Event) => this.#isFalseCrossing(event));
     window.connect('map-event', () => events.mapped());
     window.connect('notify::is-active', () => events.focused(window.is_active));
     window.connect('configure-event', () => {
@@ -173,11 +174,14 @@ export class HostWindow {
     this.#events.closed();
   }
 
-  /** A window that grows under the pointer seems to lose it, at a place where the pointer never was. */
-  #isFalseLeave(event: Gdk.Event): boolean {
+  /**
+   * A window that moves or grows under the pointer seems to lose and find it, at
+   * places where the pointer never was. While a button is held it loses it never.
+   */
+  #isFalseCrossing(event: Gdk.Event): boolean {
     const cursor = readCursor();
     const [, x, y] = event.get_root_coords();
-    return contains(this.#state.bounds, cursor) && (x !== cursor.x || y !== cursor.y);
+    return cursor.buttons !== 0 || (contains(this.#state.bounds, cursor) && (x !== cursor.x || y !== cursor.y));
   }
 
   #place(bounds: Rectangle): void {
