@@ -9,7 +9,7 @@ import { watchMain } from '../watchMain.ts';
 const run = promisify(execFile);
 const moves = 600;
 
-/** The page moves its window with every frame. Answers when the window was seen to move. */
+/** The page moves its window sixty times a second. Answers when the window was seen to move. */
 async function wander({ pet, screen }: Subject): Promise<number[]> {
   const search = ['search', '--onlyvisible', '--name', '^Vantrel Pal$'];
   const { stdout } = await run('xdotool', search, { env: screen.environment });
@@ -24,12 +24,12 @@ async function wander({ pet, screen }: Subject): Promise<number[]> {
   const page = await pet.window('pet');
   await page.evaluate(`new Promise((done) => {
     let move = 0;
-    const step = () => {
-      if (move++ === ${moves}) return done();
+    const timer = setInterval(() => {
       api.moveWindow(300 + (move % 200), 200 + (move % 150));
-      requestAnimationFrame(step);
-    };
-    step();
+      if (++move < ${moves}) return;
+      clearInterval(timer);
+      done();
+    }, 1000 / 60);
   })`);
   watcher.kill();
   return seen;
