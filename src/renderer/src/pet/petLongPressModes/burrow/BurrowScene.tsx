@@ -78,7 +78,7 @@ export function BurrowScene({ characterId, visual, stage, hintVisible, hintText 
       }}
     >
       <svg className="pet-burrow-link" aria-hidden="true">
-        <Stroke d={`M0 0H${Math.round(linkLength)}`} dotted />
+        <Stroke d={`M0 7H${Math.round(linkLength)}`} dotted />
       </svg>
       <Hole className="pet-burrow-hole" />
       <Hole className="pet-burrow-hole pet-burrow-exit">

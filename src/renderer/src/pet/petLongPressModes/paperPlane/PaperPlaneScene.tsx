@@ -1,3 +1,4 @@
+import { StageDrawing } from '../StageDrawing.tsx';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
@@ -14,7 +15,7 @@ export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintT
   const size = stageSizeOf(stage);
   const characterSize = sizeOnStage(size, 0.14, 112, 148);
   const { planeAnchor, homeAnchor, routePoints } = visual;
-  const route = routePoints.map(({ x, y }) => `${(x * size.width).toFixed(1)},${(y * size.height).toFixed(1)}`);
+  const route = routePoints.map(({ x, y }) => ({ x: x * size.width, y: y * size.height }));
   const plane = { x: planeAnchor.x * size.width, y: planeAnchor.y * size.height };
   return (
     <StageScene
@@ -48,9 +49,11 @@ export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintT
         '--paper-plane-route-opacity': factor(visual.routeOpacity),
       }}
     >
-      <svg className="pet-paper-plane-route" aria-hidden="true">
-        {route.length > 1 && <Stroke d={`M${route.join('L')}`} dotted />}
-      </svg>
+      {visual.routeOpacity > 0 && (
+        <StageDrawing className="pet-paper-plane-route" points={route}>
+          <Stroke d={`M${route.map(({ x, y }) => `${x.toFixed(1)},${y.toFixed(1)}`).join('L')}`} dotted />
+        </StageDrawing>
+      )}
       <div className="pet-paper-plane-actor">
         <svg className="pet-paper-plane-dart" viewBox="0 0 220 90" aria-hidden="true">
           <path className="pet-paper-plane-body" d="M4 10 L216 42 L48 62 Z" />

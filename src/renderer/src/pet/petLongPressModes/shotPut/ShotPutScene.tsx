@@ -3,6 +3,7 @@ import { frozenCharacterCatalog } from '../../../../../shared/characterResources
 import { clamp, clampShare, lerp } from '../../../../../shared/curves.ts';
 import type { CharacterId } from '../../../../../shared/values.ts';
 import { resolveBundledAssetUrl } from '../../../kit/characterResources.ts';
+import { StageDrawing } from '../StageDrawing.tsx';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
@@ -128,7 +129,7 @@ export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText
           <img className="pet-shot-put-ball-character" src={picture} alt="" draggable={false} />
         </div>
       </div>
-      <svg className="pet-shot-put-glint" aria-hidden="true">
+      <svg className="pet-shot-put-glint" viewBox="-65 -65 130 130" aria-hidden="true">
         <circle className="pet-shot-put-echo" r="34" />
         <path className="pet-shot-put-ray" d="M0 -58 L6 -6 L58 0 L6 6 L0 58 L-6 6 L-58 0 L-6 -6 Z" />
         <path className="pet-shot-put-ray" d="M-22 -22 L0 -7 L22 -22 L7 0 L22 22 L0 7 L-22 22 L-7 0 Z" />
@@ -157,7 +158,13 @@ function Membrane({ visual, width, height, depth }: MembraneProps) {
     depth: depth * (1 - 0.13 * index),
   }));
   return (
-    <svg className="pet-shot-put-membrane" aria-hidden="true">
+    <StageDrawing
+      className="pet-shot-put-membrane"
+      points={[
+        { x: x - across / 2, y },
+        { x: x + across / 2, y: y + depth + 30 },
+      ]}
+    >
       {bands
         .map((band, index) => (
           <Stroke
@@ -168,9 +175,9 @@ function Membrane({ visual, width, height, depth }: MembraneProps) {
           />
         ))
         .reverse()}
-      <circle className="pet-shot-put-peg" cx={x - across / 2} cy={y} r="10" />
-      <circle className="pet-shot-put-peg" cx={x + across / 2} cy={y} r="10" />
-    </svg>
+      <circle className="pet-shot-put-peg" cx={x - across / 2} cy={y} r="9" />
+      <circle className="pet-shot-put-peg" cx={x + across / 2} cy={y} r="9" />
+    </StageDrawing>
   );
 }
 
