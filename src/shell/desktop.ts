@@ -150,6 +150,8 @@ export interface WindowOptions {
   minimizable?: boolean;
   maximizable?: boolean;
   fullscreenable?: boolean;
+  /** false: a click on the window leaves the focus where it is. */
+  focusable?: boolean;
   /** macOS: full screen without a space of its own. */
   simpleFullscreen?: boolean;
   skipTaskbar?: boolean;

@@ -15,6 +15,8 @@ export interface DriverFacts {
   /** A PNG picture of a page, or of the whole screen. */
   screenshot(window: DesktopWindow | null): Promise<Uint8Array>;
   emit(event: DriverEvent): void;
+  /** Settles when the screen shows all that the application has asked for. */
+  catchUp(): Promise<unknown>;
 }
 
 const events: readonly string[] = [
@@ -42,8 +44,9 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
   };
 
   const methods: Record<string, (params: Record<string, unknown>) => unknown> = {
-    windows: () =>
-      witness.windows.map((window) => ({
+    async windows() {
+      await facts.catchUp();
+      return witness.windows.map((window) => ({
         id: window.id,
         role: window.role,
         title: window.getTitle(),
@@ -52,7 +55,8 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
         visible: window.isVisible(),
         focused: window.isFocused(),
         clickThrough: witness.clickThrough.has(window),
-      })),
+      }));
+    },
     evaluate: ({ window, expression }) => facts.evaluate(find(window), String(expression)),
     async screenshot({ window }) {
       const png = await facts.screenshot(window === undefined ? null : find(window));

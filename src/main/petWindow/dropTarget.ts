@@ -49,6 +49,8 @@ export class DropTarget {
       maximizable: false,
       fullscreenable: false,
       skipTaskbar: true,
+      // It lies under the pet, which would lose the hand that holds it.
+      focusable: false,
       hasShadow: false,
       acceptFirstMouse: true,
     });

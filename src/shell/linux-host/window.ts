@@ -51,6 +51,7 @@ export class HostWindow {
       decorated: options.frame ?? true,
       skip_taskbar_hint: options.skipTaskbar ?? false,
       skip_pager_hint: options.skipTaskbar ?? false,
+      accept_focus: options.focusable ?? true,
       // Only `focus` gives the focus.
       focus_on_map: false,
     });

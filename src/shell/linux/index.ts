@@ -118,6 +118,8 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     },
     screenshot: async (window) => Buffer.from(await host.ask('takePicture', window?.id ?? null), 'base64'),
     emit: (event) => (event === 'activate' ? app.emit(event) : powerMonitor.emit(event)),
+    // The answer comes from the X server, which does one thing after the other.
+    catchUp: () => host.ask('cursor').catch(() => {}),
   };
   const driven = startDriver(desktop, facts, VANTREL_E2E_DRIVER);
   dialog = driven.dialog;

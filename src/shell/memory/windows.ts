@@ -109,7 +109,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
   }
 
   focus(): void {
-    if (this.isVisible()) this.#desk.setFocus(this);
+    if (this.isVisible() && this.options.focusable !== false) this.#desk.setFocus(this);
   }
 
   close(): void {
