@@ -40,6 +40,13 @@ export class Hand {
     await this.#do(...path);
   }
 
+  /** Whether a click here would reach a window, and not fall through to the desktop. */
+  async touchesWindow(): Promise<boolean> {
+    const { stdout } = await run('xdotool', ['getmouselocation', '--shell'], { env: this.#environment });
+    // The server's own windows, such as the desktop, have the lowest numbers.
+    return Number(/WINDOW=(\d+)/.exec(stdout)?.[1]) >= 0x200000;
+  }
+
   press(button: Button = 'left'): Promise<void> {
     return this.#do('mousedown', buttons[button]);
   }

@@ -33,6 +33,6 @@ export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point>
     const place = { x: x + shown.x, y: y + shown.y };
     // It may still be on its way behind the edge.
     await hand.move(place);
-    return !(await window.report()).clickThrough && place;
+    return (await window.takesMouse()) && place;
   });
 }

@@ -53,7 +53,12 @@ export class AppWindow {
       return rests && now;
     });
     await this.#hand.move(middle(place));
-    await until(`the ${this.role} window to take the mouse`, async () => !(await this.report()).clickThrough);
+    await until(`the ${this.role} window to take the mouse`, () => this.takesMouse());
+  }
+
+  /** The application may want clicks for longer than the desktop has sent them here. */
+  async takesMouse(): Promise<boolean> {
+    return !(await this.report()).clickThrough && (await this.#hand.touchesWindow());
   }
 
   async click(target: Target, button: Button = 'left'): Promise<void> {
