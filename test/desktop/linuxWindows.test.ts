@@ -16,7 +16,8 @@ let window: DesktopWindow;
 
 beforeAll(async () => {
   screen = await startVirtualScreen();
-  Object.assign(process.env, screen.environment);
+  // As for a user with large text, which must not push anything out of a window without a frame.
+  Object.assign(process.env, screen.environment, { GDK_DPI_SCALE: '2' });
   desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
   await desktop.app.whenReady();
   const bridge = join(import.meta.dirname, 'steadyBridge.js');

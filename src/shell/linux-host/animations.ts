@@ -14,7 +14,8 @@ export function followAnimationSetting(view: WebKit2.WebView): void {
   const settings = Gtk.Settings.get_default();
   const listener = settings.connect('notify::gtk-enable-animations', async () => {
     await pause(travel);
-    for (const zoom of [1.00001, 1]) view.set_zoom_level(zoom);
+    const own = view.get_zoom_level();
+    for (const zoom of [own * 1.00001, own]) view.set_zoom_level(zoom);
   });
   view.connect('destroy', () => settings.disconnect(listener));
 }

@@ -11,6 +11,7 @@ import type { Page } from './page.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
 import { Resizing } from './resizing.ts';
+import { ignoreTextSize } from './textSize.ts';
 import { makeTransparent } from './transparent.ts';
 import { limitSize, limitUser } from './windowLimits.ts';
 
@@ -56,6 +57,7 @@ export class HostWindow {
       focus_on_map: false,
     });
     this.#window = window;
+    if (options.frame === false) ignoreTextSize(page.view);
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view);

@@ -76,7 +76,9 @@ declare module 'gi://Gdk?version=3.0' {
     interface Screen {
       get_rgba_visual(): Visual | null;
       is_composited(): boolean;
+      get_resolution(): number;
       connect(signal: string, listener: () => void): number;
+      disconnect(id: number): void;
     }
     interface Event {
       get_root_coords(): [known: boolean, x: number, y: number];

@@ -89,6 +89,7 @@ declare module 'gi://WebKit2?version=4.1' {
       get_uri(): string | null;
       load_uri(uri: string): void;
       reload(): void;
+      get_zoom_level(): number;
       set_zoom_level(level: number): void;
       set_background_color(color: Gdk.RGBA): void;
       call_async_javascript_function(
