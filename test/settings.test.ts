@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { PublicConfig } from '../src/shared/config.ts';
@@ -5,6 +6,7 @@ import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
 
 test('a newcomer picks a provider, hears what is wrong with a key, and chats with the right one', async () => {
   const rightKey = 'sk-4f1c-the-right-one';
@@ -58,6 +60,10 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   await pet.hand.key('Return');
   await page.see('Hello there!');
 });
+
+/** Waits until the settings tell how something went. */
+const hear = (settings: AppWindow, words: string) =>
+  until(words, () => settings.evaluate(`document.querySelector('.feedback')?.textContent.includes('${words}')`));
 
 /** Runs inside of the page: where the keyboard has come to, as soon as the user can see it there. */
 function newFocus() {
@@ -121,7 +127,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
     control = (await nextFocus()).name;
   }
   await pet.hand.key('Down');
-  await settings.see('偏好');
+  await hear(settings, '语言已切换');
   const chinese = new Set(await walk());
 
   const names =
@@ -148,22 +154,35 @@ test('each character keeps the name it was given, and what cannot be stored says
   await settings.click('Preferences');
   await settings.fill({ css: '#settings-panel-preferences .saved-field input' }, 'a/b');
   await settings.click('Save Inbox');
-  const isTold = (reason: string) =>
-    until(reason, () => settings.evaluate(`document.querySelector('.feedback').textContent.includes('${reason}')`));
-  await isTold('Something went wrong');
+  await hear(settings, 'Something went wrong');
   expect(await config()).toMatchObject({ desktopArchiveFolderName: '绒绒团收纳箱' });
   await settings.click('Launch at login');
-  await isTold('autostart');
+  await hear(settings, 'autostart');
   expect(await settings.evaluate(`document.querySelector('#settings-panel-preferences .switch').checked`)).toBe(false);
 });
 
 test('the history is saved, put aside and cleared as the user says, and a question that is declined changes nothing', async () => {
   const pet = await startPet();
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const openHistory = async () => {
+    await pet.chooseInTray('Settings…');
+    const window = await pet.window('settings');
+    await window.click('Chat & History');
+    return window;
+  };
   const [decline, confirm] = [0, 1];
-  await settings.click('Chat & History');
+  let settings = await openHistory();
   await settings.click('Enable encrypted local history');
+  await settings.see('Encrypted on this device');
+
+  // Until the user has unlocked the keyring, nobody can tell what is in the history.
+  await pet.quit();
+  const keyring = Number(execFileSync('pgrep', ['-P', String(process.pid), 'gnome-keyring']));
+  process.kill(keyring, 'SIGSTOP');
+  await pet.start();
+  settings = await openHistory();
+  await settings.see('—');
+  expect(await settings.evaluate(`document.querySelector('.feedback').textContent`)).toBe('');
+  process.kill(keyring, 'SIGCONT');
   await settings.see('Encrypted on this device');
 
   await pet.answerDialog(decline);
@@ -190,7 +209,5 @@ test('without a secret store nothing secret is kept, and the settings say why', 
   await settings.see(/^✗ The secure storage of this system is unavailable/);
   await settings.click('Chat & History');
   await settings.click('Enable encrypted local history');
-  await until('the reason', () =>
-    settings.evaluate(`document.querySelector('.feedback').textContent.startsWith('Secure system storage is unavail')`),
-  );
+  await hear(settings, 'Secure system storage is unavailable');
 });

@@ -54,12 +54,12 @@ export type HistoryModeRequest = z.infer<typeof historyModeRequest>;
 
 export const conversationChannels = {
   'conversation:isAvailable': request({
-    roles: ['pet'],
+    roles: ['pet', 'settings'],
     method: 'isConversationAvailable',
     answers: type<boolean>(),
   }),
   'conversation:availability': push({
-    roles: ['pet'],
+    roles: ['pet', 'settings'],
     method: 'onConversationAvailabilityChanged',
     carries: type<boolean>(),
   }),

@@ -29,7 +29,9 @@ export function useStoredSettings() {
 
   const reloadStorageStatus = useCallback(async () => {
     const request = ++storageRequests.current;
-    const status = await settingsApi.getConversationStorageStatus();
+    // Early after the start there is nothing to tell yet.
+    const isThere = await settingsApi.isConversationAvailable();
+    const status = isThere ? await settingsApi.getConversationStorageStatus() : null;
     if (request === storageRequests.current) setStorage(status);
   }, []);
 
@@ -49,12 +51,15 @@ export function useStoredSettings() {
   }, [reloadSettings]);
 
   useEffect(() => {
-    const off = settingsApi.onConversationEvent(({ type }) => {
-      if (storageEvents.includes(type)) void reloadStorageStatus();
-    });
+    const ends = [
+      settingsApi.onConversationEvent(({ type }) => {
+        if (storageEvents.includes(type)) void reloadStorageStatus();
+      }),
+      settingsApi.onConversationAvailabilityChanged(() => void reloadStorageStatus()),
+    ];
     return () => {
       storageRequests.current += 1;
-      off();
+      for (const end of ends) end();
     };
   }, [reloadStorageStatus]);
 

@@ -8,6 +8,7 @@ import { Slot } from '../Slot.tsx';
 import { settingsApi } from '../settingsApi.ts';
 import { useShell, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
+import { settingsTexts } from '../texts/settingsTexts.ts';
 import { RestScreenSections } from './RestScreenSections.tsx';
 
 export function PreferencesPage() {
@@ -96,7 +97,8 @@ function LanguageSection() {
           const { effective } = await settingsApi.setLanguagePreference(preference);
           setLanguage(effective);
           changeConfig(await settingsApi.getConfig());
-          flash(texts.languageChangedFlash);
+          // In the words that the user has just asked for.
+          flash(settingsTexts[effective].languageChangedFlash);
         }}
       />
     </Section>
