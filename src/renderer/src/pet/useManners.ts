@@ -29,3 +29,15 @@ export function useProactiveManners({ dragging, composing, modal, docked }: Proa
     petApi.setProactiveUiBusy({ dragging, composing, modal, docked }).catch(() => {});
   }, [dragging, composing, modal, docked]);
 }
+
+/** One menu for the whole page, in place of the browser's. */
+export function useContextMenu(): void {
+  useEffect(() => {
+    const show = (event: Event) => {
+      event.preventDefault();
+      petApi.showContextMenu();
+    };
+    addEventListener('contextmenu', show);
+    return () => removeEventListener('contextmenu', show);
+  }, []);
+}

@@ -35,7 +35,7 @@ export function useVoice(place: PetPlace) {
         onNewIdentity({ characterId, petName }) {
           reactions.interrupt();
           replies.greetAs(characterId, petName);
-          void introduceIfPossible(conversation);
+          introduceIfPossible(conversation).catch(() => {});
         },
       }),
   );
@@ -109,11 +109,13 @@ interface Circumstances extends Omit<SpeechCircumstances, 'update'> {
 }
 
 /** Has the pet say what there is to say, whenever anything has changed. */
-export function useSpeaking({ speech, teller, notices, update }: Voice, now: Circumstances): void {
+export function useSpeaking({ speech, teller, notices, reactions, update }: Voice, now: Circumstances): void {
   const isDocked = now.edge !== null && now.edge !== 'free';
   useEffect(() => {
-    if (isDocked) notices.clear();
-  }, [isDocked, notices]);
+    if (!isDocked) return;
+    notices.clear();
+    reactions.interrupt();
+  }, [isDocked, notices, reactions]);
   useLayoutEffect(() => {
     speech.speak({ ...now, update });
     teller.tellNext(now.isInteractive);

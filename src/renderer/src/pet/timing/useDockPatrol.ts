@@ -6,12 +6,15 @@ import { DockPatrol, type DockPatrolSurroundings, dockPatrolTiming } from './doc
 interface DockPatrolOptions extends Partial<Pick<DockPatrolSurroundings, 'random' | 'timing'>> {
   docked: boolean;
   eligible: boolean;
+  /** How often somebody has turned to the pet. */
+  touches: number;
 }
 
 /** Each change of what is given makes the pet wait from the beginning. */
 export function useDockPatrol({
   docked,
   eligible,
+  touches,
   random = Math.random,
   timing = dockPatrolTiming,
 }: DockPatrolOptions) {
@@ -19,6 +22,7 @@ export function useDockPatrol({
   const [patrol] = useState(
     () => new DockPatrol({ api: petApi, time: pageTime, random, timing, show: (isWalking) => setActive(isWalking) }),
   );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the pet ends its lap
   useEffect(() => {
     const allow = () => patrol.allow(docked && eligible && !prefersReducedMotion());
     allow();
@@ -27,6 +31,6 @@ export function useDockPatrol({
       end();
       patrol.allow(false);
     };
-  }, [patrol, docked, eligible]);
-  return { active, noteInteraction: () => patrol.restart() };
+  }, [patrol, docked, eligible, touches]);
+  return active;
 }

@@ -1,0 +1,69 @@
+import { type PointerEvent, useState } from 'react';
+import type { DockComposer } from '../composer/useDockComposer.ts';
+import type { PetPlace } from '../petPlace.ts';
+import type { Voice } from '../speech/useVoice.ts';
+import { useDeferredAction } from '../timing/useDeferredAction.ts';
+import { quickRepressWindowMs } from './quickTap.ts';
+import { isAtPlay, usePetInteractions, usePetState } from './usePetInteractions.ts';
+
+interface HandSurroundings {
+  place: PetPlace;
+  voice: Voice;
+  composer: DockComposer;
+  /** Something waits for the user, who needs the pet where it is. */
+  isNeeded: boolean;
+}
+
+/** The hand on the character: what it does, and how the pet answers a tap. The bindings belong to the character. */
+export function useHand({ place, voice, composer, isNeeded }: HandSurroundings) {
+  const { bubbles, replies, profile, reactions } = voice;
+  const { tossEnabled, interactionPacks } = profile.state;
+  const liftEnabled = tossEnabled && !isNeeded;
+  const { pet, bindings } = usePetInteractions({ liftEnabled, shakeEnabled: tossEnabled, interactionPacks });
+  const isHeld = usePetState(pet, ({ dragging }) => dragging);
+  const hasMoved = usePetState(pet, ({ moved }) => moved);
+  const isPlaying = usePetState(pet, isAtPlay);
+  const isShaken = usePetState(pet, ({ shake }) => shake.phase !== 'idle');
+  const [isHovering, setHovering] = useState(false);
+  const [taps, setTaps] = useState(0);
+  const [touches, setTouches] = useState(0);
+  const isInteractive = place.isFree && !isPlaying;
+  const tap = useDeferredAction(() => isInteractive && replies.answerTap(composer), quickRepressWindowMs);
+
+  const noteTouch = () => setTouches((count) => count + 1);
+  return {
+    pet,
+    isHeld,
+    hasMoved,
+    isPlaying,
+    isShaken,
+    isHovering,
+    isInteractive,
+    taps,
+    /** Rises whenever somebody turns to the pet. */
+    touches,
+    forgetTap: tap.cancel,
+    bindings: {
+      ...bindings,
+      onClick() {
+        if (isShaken || pet.didMove() || pet.didActivateLift()) return;
+        reactions.interrupt();
+        setTaps((count) => count + 1);
+        noteTouch();
+        tap.schedule(liftEnabled);
+      },
+      onPointerEnter() {
+        setHovering(true);
+        noteTouch();
+      },
+      onPointerLeave: () => setHovering(false),
+      onPointerDown(event: PointerEvent<HTMLElement>) {
+        tap.cancel();
+        reactions.interrupt();
+        noteTouch();
+        const isQuick = bindings.onPointerDown(event);
+        if (isQuick && bubbles.active?.descriptor.kind === 'tap') bubbles.dismissActive();
+      },
+    },
+  };
+}

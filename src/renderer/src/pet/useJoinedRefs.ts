@@ -1,0 +1,13 @@
+import { type RefCallback, useCallback } from 'react';
+
+/** One reference for two who want the same element. */
+export const useJoinedRefs = <Wanted>(first: RefCallback<Wanted>, second: RefCallback<Wanted>): RefCallback<Wanted> =>
+  useCallback(
+    (element) => {
+      const ends = [first(element), second(element)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [first, second],
+  );
