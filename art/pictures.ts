@@ -43,7 +43,7 @@ export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, 
 
 export const pictures = new Map<string, Picture>();
 const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => pictures.set(path, { id, pose, size });
-const film = (path: string, id: CharacterId, clip: Clip) => pictures.set(path, { id, clip, size: 512 });
+const film = (path: string, id: CharacterId, clip: Clip, size = 512) => pictures.set(path, { id, clip, size });
 
 for (const id of knownCharacterIds) {
   const { renderer, reactions, ambientMotions, restScreen, football: frames } = frozenCharacterCatalog.characters[id];
@@ -57,8 +57,9 @@ for (const id of knownCharacterIds) {
     film(reactions[reaction].animatedPath, id, clip);
     still(reactions[reaction].staticPath, id, stillOf(id, clip));
   }
+  // These play in the pet's own window only, and again and again.
   for (const motion of characterAmbientMotionIds)
-    film(ambientMotions[motion].animatedPath, id, ambientClips[motion][id]);
+    film(ambientMotions[motion].animatedPath, id, { ...ambientClips[motion][id], slow: 60 }, 320);
   still(restScreen.back, id, poses.back[id]);
   still(restScreen.sideRight ?? restScreen.side, id, sideRight[id]);
   for (const [frame, pose] of Object.entries(football[id])) still(frames[frame as keyof FootballFrames]!, id, pose);

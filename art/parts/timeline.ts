@@ -32,6 +32,8 @@ export interface Clip {
   still?: number;
   /** It goes round and round, from its first key to its first key. */
   loop?: boolean;
+  /** A drawing lasts at least so many milliseconds. A pet at rest shall cost little to draw. */
+  slow?: number;
   /** So many drawings, all as long. Else there is one for every movement that can be seen. */
   count?: number;
   /** What never changes. */
@@ -130,7 +132,7 @@ function apart(a: string, b: string): number {
 }
 
 export function drawings(id: CharacterId, clip: Clip): Drawing[] {
-  const { length, count, pose } = clip;
+  const { length, count, pose, slow = shortest } = clip;
   const grid = poses(id, clip);
   const at = (time: number) => draw(id, grid[time / step]);
   if (count) return Array.from({ length: count }, (_, i) => ({ svg: at((i * length) / count), ms: length / count }));
@@ -138,9 +140,9 @@ export function drawings(id: CharacterId, clip: Clip): Drawing[] {
   const end = length - ending;
   const resting = draw(id, pose);
   const shown = [{ svg: resting, from: 0 }];
-  for (let now = shortest; now <= end - shortest; now += step) {
+  for (let now = slow; now <= end - slow; now += step) {
     const last = shown.at(-1)!;
-    if (now - last.from < shortest) continue;
+    if (now - last.from < slow) continue;
     const svg = at(now);
     if (worthDrawing(apart(last.svg, svg), now - last.from)) shown.push({ svg, from: now });
   }

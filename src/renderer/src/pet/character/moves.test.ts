@@ -36,7 +36,7 @@ test('a pet that nobody touches is hardly ever drawn, and a sleeping one still l
   for (const id of knownCharacterIds) {
     const awake = watch(id, 'calm', 60);
     const asleep = watch(id, 'sleeping', 60);
-    expect(awake.pictures).toBeGreaterThan(60);
+    expect(awake.pictures).toBeGreaterThan(50);
     expect(awake.pictures).toBeLessThan(160);
     expect(asleep.pictures).toBeGreaterThan(30);
     expect(asleep.pictures).toBeLessThan(50);

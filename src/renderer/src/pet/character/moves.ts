@@ -59,7 +59,7 @@ const hop =
 const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
 
 /** As the pet moves at rest: shortly, with a pause until the next time. */
-const atRest = (periodMs: number, poses: Move['poses'], steps = 6, stepMs = 85): Move => ({
+const atRest = (periodMs: number, poses: Move['poses'], steps = 5, stepMs = 90): Move => ({
   periodMs,
   drawnMs: steps * stepMs,
   stepMs,
@@ -78,10 +78,10 @@ type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
 
 const calm: Moves = {
   mossbell: [atRest(4600, { piece: sway(7), figure: breathe(0.02) })],
-  brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }, 5), atRest(3900, { smallPiece: sway(-7) }, 5)],
+  brindel: [atRest(4400, { piece: sway(6), figure: breathe(0.02) }, 4), atRest(3900, { smallPiece: sway(-7) }, 4)],
 };
 
-const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 4, 170)];
+const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 3, 280)];
 
 // A pointer that was left lying on the pet does not excite it for ever.
 const noticingMs = 8800;
