@@ -166,19 +166,19 @@ export class VirtualScreen {
     const server = ['-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp'];
     const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
     this.environment.DISPLAY = `:${display.trim()}`;
-    await this.#keepGrowingWindowsClear();
+    await this.#hideGrowingFrames();
     await this.#start('openbox', ['--sm-disable', '--startup', 'echo ready']);
     // Goes to the background when it is ready, and ends with the server.
     await run('picom', ['--config', '/dev/null', '--backend', 'xrender', '-b'], { env: this.environment });
   }
 
-  /** The window manager fills what a window grows by, until its program has drawn there. Only in black a clear window stays clear. */
-  async #keepGrowingWindowsClear() {
+  /** The window manager fills what a window grows by until its program has drawn there. In the colour of this screen it is not seen. */
+  async #hideGrowingFrames() {
     const theme = 'themes/Clearlooks/openbox-3';
     const folder = join(this.home, '.local/share', theme);
     await mkdir(folder, { recursive: true });
     const look = await readFile(join('/usr/share', theme, 'themerc'), 'utf8').catch(() => '');
-    await writeFile(join(folder, 'themerc'), `${look}\nwindow.*.client.color: #000000\n`);
+    await writeFile(join(folder, 'themerc'), `${look}\nwindow.*.client.color: #808080\n`);
   }
 
   async #startSession() {
