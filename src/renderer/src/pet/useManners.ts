@@ -16,10 +16,16 @@ export function useComposerManners(
   }, [composer, isDocked]);
 }
 
+/** The words must be gone from the picture before their room goes, and others may follow them at once. */
+const lingerMs = 120;
+
 /** The window grows for words, but never under the hand that holds the pet. */
 export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; isFixed: boolean }): void {
   useEffect(() => {
-    if (!isFixed) petApi.setPetWindowExpanded(isTalking).catch(() => {});
+    if (isFixed) return;
+    const ask = () => void petApi.setPetWindowExpanded(isTalking).catch(() => {});
+    const timer = setTimeout(ask, isTalking ? 0 : lingerMs);
+    return () => clearTimeout(timer);
   }, [isTalking, isFixed]);
 }
 
