@@ -236,7 +236,9 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #hear(event: ConversationEvent): void {
     const expected = this.#lastRevision + 1;
     if (!this.state.available || event.revision < expected) return;
-    if (this.#lastRevision > 0 && event.revision !== expected) {
+    // The first event may have any number, unless a request could have ended before it.
+    const isFirst = this.#lastRevision === 0 && this.#requestId === null;
+    if (!isFirst && event.revision !== expected) {
       this.#readSnapshot();
       return;
     }

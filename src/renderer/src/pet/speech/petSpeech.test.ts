@@ -192,6 +192,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
       await page.hearAll();
       expect(bubbles.active?.descriptor).toMatchObject({ kind: 'result', text: 'Always' });
     }),
-    { numRuns: 1000 },
+    // A request that ended unseen, with nothing but another's first event to tell of it.
+    { numRuns: 1000, examples: [[['loseTouch', 0, 0, 'say', 0, 'stop', 'loseTouch', 'chatOnPhone']]] },
   );
 });
