@@ -118,14 +118,13 @@ export function PetApp() {
         {...hand.bindings}
       />
       <PetStage {...{ pet, characterId, language }} />
-      {hasDock && (
-        <Dock
-          {...{ composer, language, petName }}
-          disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
-          onSend={say}
-          onFocusChange={setWriting}
-        />
-      )}
+      <Dock
+        isOffered={hasDock}
+        {...{ composer, language, petName }}
+        disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
+        onSend={say}
+        onFocusChange={setWriting}
+      />
     </PetRoot>
   );
 }

@@ -1,5 +1,6 @@
 import './dock.css';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { maxChatTextChars } from '../../../../shared/conversation.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
@@ -7,6 +8,8 @@ import type { DockComposer } from './useDockComposer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
 
 interface DockProps {
+  /** Without its place the composer keeps what was begun. */
+  isOffered: boolean;
   composer: DockComposer;
   language: Language;
   petName: string;
@@ -18,13 +21,13 @@ interface DockProps {
 }
 
 /** The place below the pet where the user speaks to it. */
-export function Dock({ composer, language, petName, disabled, onSend, onFocusChange }: DockProps) {
+export function Dock({ isOffered, composer, language, petName, disabled, onSend, onFocusChange }: DockProps) {
   const texts = petTexts[language];
   const [text, setText] = useState('');
   const { mode, phase } = composer.state;
   const { visual } = composer;
   const input = useRef<HTMLInputElement>(null);
-  const keyboard = useKeptFocus(`${visual} ${disabled}`);
+  const keyboard = useKeptFocus(`${isOffered} ${visual} ${disabled}`);
 
   useEffect(() => composer.setDraft(text !== ''), [composer, text]);
   useEffect(() => {
@@ -44,7 +47,7 @@ export function Dock({ composer, language, petName, disabled, onSend, onFocusCha
     if (event.key === 'Escape') composer.close();
   };
 
-  if (visual === 'hidden') return null;
+  if (!isOffered || visual === 'hidden') return null;
   return (
     <div className="dock" data-dock-visual={visual} {...keyboard}>
       {visual === 'launcher' ? (
@@ -74,6 +77,7 @@ export function Dock({ composer, language, petName, disabled, onSend, onFocusCha
             ref={input}
             value={text}
             placeholder={texts.inputPlaceholder(petName)}
+            maxLength={maxChatTextChars}
             disabled={disabled}
             onChange={({ target }) => setText(target.value)}
             onKeyDown={onKeyDown}

@@ -5,19 +5,21 @@ import { type FocusEvent, useLayoutEffect, useRef } from 'react';
  * gives it to what can take it next, as soon as `state` has changed.
  */
 export function useKeptFocus(state: string) {
-  const last = useRef<Element | null>(null);
+  const ref = useRef<HTMLDivElement>(null);
+  const isOurs = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the state decides what can have the focus
   useLayoutEffect(() => {
     const isLost = document.activeElement === document.body;
-    if (last.current && isLost) last.current.querySelector<HTMLElement>('input:enabled, .dock-launcher')?.focus();
+    if (isOurs.current && isLost) ref.current?.querySelector<HTMLElement>('input:enabled, .dock-launcher')?.focus();
   }, [state]);
   return {
-    onFocus: ({ currentTarget }: FocusEvent) => {
-      last.current = currentTarget;
+    ref,
+    onFocus: () => {
+      isOurs.current = true;
     },
     // Without a next element the focus did not go, it was lost; and a dialog only borrows it.
     onBlur: ({ relatedTarget }: FocusEvent) => {
-      if (relatedTarget && !relatedTarget.closest('[aria-modal]')) last.current = null;
+      if (relatedTarget && !relatedTarget.closest('[aria-modal]')) isOurs.current = false;
     },
   };
 }
