@@ -90,7 +90,8 @@ function textsNow() {
 }
 
 test('the keyboard alone reaches every control and is always seen, and a new language changes every word', async () => {
-  const pet = await startPet();
+  // With text at twice its size, where least of a page can be seen at once.
+  const pet = await startPet({ environment: { GDK_DPI_SCALE: '2' } });
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   const nextFocus = () =>
@@ -119,7 +120,12 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
 
   await settings.see(/Pet Name/);
   const english = await walk();
-  await pet.hand.key('Down');
+  await nextFocus();
+  await pet.hand.key('Tab');
+  expect(await nextFocus()).toMatchObject({ name: 'Little Tuftling' });
+  await pet.hand.key('Right');
+  expect(await nextFocus()).toMatchObject({ name: 'Brindel' });
+  await pet.hand.key('shift+Tab', 'Down');
   await settings.see('Launch at login');
   let control = '';
   while (!control.includes('Language')) {

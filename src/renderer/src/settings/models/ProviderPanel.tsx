@@ -20,6 +20,8 @@ const failure = (error: unknown): ProviderTestResult => ({
   error: { code: 'UNKNOWN', detail: error instanceof Error ? error.message : String(error) },
 });
 
+const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' });
+
 /** Key, address and model of one provider. A typed key goes to main and never comes back. */
 export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: ProviderPanelProps) {
   const { models: texts, language } = useTexts();
@@ -147,7 +149,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
       </div>
       <div role="status">
         {result && (
-          <p className={result.ok ? 'notice' : 'notice bad'}>
+          <p ref={bringIntoView} className={result.ok ? 'notice' : 'notice bad'}>
             {result.ok ? `✓ ${texts.testConnected}` : `✗ ${formatErrorMessage(result.error, language)}`}
           </p>
         )}
