@@ -2,9 +2,9 @@ import type { UpdateStatus } from '../../../../shared/config.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { DockEdge, GuideId, Language } from '../../../../shared/values.ts';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import type { BubbleEntry, BubbleKind } from '../bubbles/bubbleLifecycle.ts';
+import type { BubbleEntry, BubbleKind, BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
-import type { DesktopConversation } from '../conversation/desktopConversation.ts';
+import type { DesktopConversation, DesktopConversationState } from '../conversation/desktopConversation.ts';
 import type { PetProfileState } from '../petProfile.ts';
 import { graphemesIn } from './graphemes.ts';
 import { archiveKeyStart, type PetReplies } from './petReplies.ts';
@@ -44,6 +44,23 @@ export const promptKey = (promptId: string): string => `proactive:${promptId}`;
 /** What may be said also at an edge of the screen. */
 export const isUrgent = ({ descriptor: { sourceKey, kind } }: BubbleEntry): boolean =>
   kind === 'personalReminder' || sourceKey.startsWith(archiveKeyStart);
+
+function wordsOfReply(
+  { status, reply, error }: DesktopConversationState,
+  language: Language,
+): Pick<BubblePresentation, 'kind' | 'text' | 'textLength'> {
+  const { thinking } = petTexts[language];
+  switch (status) {
+    case 'thinking':
+      return { kind: 'thinking', text: thinking };
+    case 'streaming':
+      return { kind: 'streaming', text: reply || thinking };
+    case 'idle':
+      return { kind: 'result', text: reply, textLength: graphemesIn(reply) };
+    case 'error':
+      return { kind: 'error', text: `😖 ${error ? formatErrorMessage(error, language) : ''}` };
+  }
+}
 
 /** Everything that the pet says as long as it holds true. Told of each change, it says what there is to say now. */
 export class PetSpeech {
@@ -91,8 +108,7 @@ export class PetSpeech {
 
   #sayReply({ language }: SpeechCircumstances): void {
     const { bubbles, conversation } = this.#voices;
-    const { presentationKey: sourceKey, status, reply, error } = conversation.state;
-    const { thinking } = petTexts[language];
+    const { presentationKey: sourceKey, status } = conversation.state;
     // A request that ended without a word takes its bubble with it.
     const shown = bubbles.active?.descriptor;
     const isUnfinished = shown?.kind === 'thinking' || shown?.kind === 'streaming';
@@ -100,14 +116,8 @@ export class PetSpeech {
     const isCovered = shown?.kind === 'personalReminder';
     if (!sourceKey || isCovered) return;
     if (sourceKey !== this.#unheardKey) {
-      if (status === 'thinking') bubbles.show({ sourceKey, kind: 'thinking', text: thinking });
-      else if (status === 'streaming') bubbles.show({ sourceKey, kind: 'streaming', text: reply || thinking });
-      else if (status === 'idle')
-        bubbles.show({ sourceKey, kind: 'result', text: reply, textLength: graphemesIn(reply) });
-      else {
-        const text = `😖 ${error ? formatErrorMessage(error, language) : ''}`;
-        bubbles.show({ sourceKey, kind: 'error', text, onDismiss: conversation.acknowledgeError });
-      }
+      const words = wordsOfReply(conversation.state, language);
+      bubbles.show({ sourceKey, ...words, onDismiss: conversation.acknowledgeError });
     }
     // What is over and cannot be seen is forgotten, so that it blocks nothing and never returns.
     const isOver = status === 'idle' || status === 'error';
