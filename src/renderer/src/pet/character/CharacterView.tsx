@@ -164,6 +164,7 @@ export function CharacterView(props: CharacterViewProps) {
             onReady();
           }}
           onError={() => {
+            setCharacterHitTest(null);
             setArt('failed');
             onError(new Error('原创角色图片加载失败'));
           }}

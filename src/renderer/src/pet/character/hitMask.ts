@@ -1,4 +1,5 @@
 import { setCharacterHitTest } from '../characterHitTest.ts';
+import { type EdgeTurn, edgeTurnOf } from './edgeTurn.ts';
 
 /** How much there is of each pixel of a picture. */
 export interface AlphaMask {
@@ -17,7 +18,7 @@ export function isOnPicture(
   { width, height, alpha }: AlphaMask,
   box: Box,
   [x, y]: readonly [x: number, y: number],
-  { mirrored, upsideDown }: { mirrored: boolean; upsideDown: boolean },
+  { mirrored, upsideDown }: EdgeTurn,
 ): boolean {
   const right = (x - box.left) / box.width;
   const down = (y - box.top) / box.height;
@@ -45,10 +46,5 @@ function readAlpha(image: HTMLImageElement): AlphaMask {
 export function hitWhereDrawn(image: HTMLImageElement): void {
   setCharacterHitTest(null);
   const mask = readAlpha(image);
-  setCharacterHitTest((x, y) => {
-    // At an edge of the screen the pet's area is turned to look into it.
-    const area = image.closest('.pet-drag');
-    const { a, d } = new DOMMatrix(area ? getComputedStyle(area).transform : undefined);
-    return isOnPicture(mask, image.getBoundingClientRect(), [x, y], { mirrored: a < 0, upsideDown: d < 0 });
-  });
+  setCharacterHitTest((x, y) => isOnPicture(mask, image.getBoundingClientRect(), [x, y], edgeTurnOf(image)));
 }

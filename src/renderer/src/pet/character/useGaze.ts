@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { clamp } from '../../../../shared/curves.ts';
+import { edgeTurnOf } from './edgeTurn.ts';
 
 /** How far the lights in the eyes wander. */
 const reachPx = { x: 1.8, y: 1.4 };
@@ -10,10 +11,15 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
     const element = view.current;
     if (!element) return;
     const { left, top, width, height } = element.getBoundingClientRect();
-    const share = (distance: number, size: number) => clamp(distance / (0.42 * size), -1, 1);
+    const { mirrored, upsideDown } = edgeTurnOf(element);
+    const share = (distance: number, size: number, isTurned: boolean) =>
+      clamp(distance / (0.42 * size), -1, 1) * (isTurned ? -1 : 1);
     const [x, y] =
       pointer && isAllowed
-        ? [share(pointer.x - left - width / 2, width), share(pointer.y - top - height / 2, height)]
+        ? [
+            share(pointer.x - left - width / 2, width, mirrored),
+            share(pointer.y - top - height / 2, height, upsideDown),
+          ]
         : [0, 0];
     const offsets = { '--look-x': `${(x * reachPx.x).toFixed(2)}px`, '--look-y': `${(y * reachPx.y).toFixed(2)}px` };
     for (const [name, offset] of Object.entries(offsets)) {

@@ -1,0 +1,11 @@
+/** How the pet is turned at an edge of the screen, to look into it. */
+export interface EdgeTurn {
+  mirrored: boolean;
+  upsideDown: boolean;
+}
+
+export function edgeTurnOf(part: Element): EdgeTurn {
+  const area = part.closest('.pet-drag');
+  const { a, d } = new DOMMatrix(area ? getComputedStyle(area).transform : undefined);
+  return { mirrored: a < 0, upsideDown: d < 0 };
+}
