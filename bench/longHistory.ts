@@ -10,7 +10,10 @@ import { startFakeProvider } from '../test/fakes/provider.ts';
 
 const conversations = 1_000;
 const turnsEach = 50;
-const sentence = 'The little creature on the desktop tells a story about tea, rain and a very small boat. ';
+export const sentence = 'The little creature on the desktop tells a story about tea, rain and a very small boat. ';
+
+/** Where a flush costs nothing; what is measured lies on the disk. */
+export const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
 const storage = new MemorySecrets();
 const onLateFailure = (error: unknown) => {
@@ -19,13 +22,12 @@ const onLateFailure = (error: unknown) => {
 const open = (directory: string) => openEncryptedHistory({ directory, storage, now: Date.now, onLateFailure });
 
 /** Appends a turn to a conversation, complete with its reply when there is one. */
-export function appendTurn(history: ConversationRepository, conversation: number, at: number, reply?: string): void {
-  const id = `conversation-${conversation}`;
+export function appendTurn(history: ConversationRepository, id: string, at: number, reply?: string): void {
   const isNew = history.getConversation(id) === null;
-  const [question, answer] = [`q${conversation}-${at}`, `a${conversation}-${at}`];
+  const [question, answer] = [`q-${id}-${at}`, `a-${id}-${at}`];
   history.appendTurn({
     conversationId: id,
-    newConversation: isNew ? { title: `Talk ${conversation}`, createdAt: at } : undefined,
+    newConversation: isNew ? { title: `Talk ${id}`, createdAt: at } : undefined,
     user: { id: question, content: sentence, createdAt: at },
     assistant: {
       id: answer,
@@ -39,15 +41,15 @@ export function appendTurn(history: ConversationRepository, conversation: number
 }
 
 async function fill(): Promise<string> {
-  // Where a flush costs nothing; the measured copy lies on the disk.
-  const fast = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'long-history-'));
+  const fast = mkdtempSync(join(fastFolder, 'long-history-'));
   const folder = mkdtempSync(join(tmpdir(), 'long-history-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   try {
     const { repository } = await open(fast);
     for (let turn = 0; turn < turnsEach; turn++) {
       for (let conversation = 0; conversation < conversations; conversation++) {
-        appendTurn(repository, conversation, turn * conversations + conversation, sentence.repeat(1 + (turn % 9)));
+        const at = turn * conversations + conversation;
+        appendTurn(repository, `conversation-${conversation}`, at, sentence.repeat(1 + (turn % 9)));
       }
     }
     repository.close();

@@ -5,6 +5,7 @@ import { gameFrames } from './figures/games.ts';
 import { historyList } from './figures/historyList.ts';
 import { historyOpening } from './figures/historyOpening.ts';
 import { historyTurn } from './figures/historyTurn.ts';
+import { longTalk } from './figures/longTalk.ts';
 import { memory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
 import { quietMinute } from './figures/quietMinute.ts';
@@ -20,7 +21,7 @@ const featureFigures: FeatureFigure[] = [
   ...[tossFrames, tossWork, lapFrames, lapWork],
   ...[wordInBubble, openBubble],
   ...gameFrames,
-  ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory],
+  ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
 ];
 
 const row = (...cells: string[]) =>

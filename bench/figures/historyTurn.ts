@@ -9,7 +9,7 @@ export const historyTurn: FeatureFigure = {
   async measure() {
     const history = await openLongHistory();
     const now = Date.now();
-    const time = timeOf((index) => appendTurn(history, index, now));
+    const time = timeOf((index) => appendTurn(history, `conversation-${index}`, now));
     history.close();
     return time;
   },

@@ -1,4 +1,4 @@
-import type { RefObject } from 'react';
+import { memo, type RefObject } from 'react';
 import type { ConversationListItem } from '../../../shared/conversation.ts';
 import { Button } from '../kit/Button.tsx';
 import { Tab, TabList } from '../kit/TabList.tsx';
@@ -20,12 +20,6 @@ export function ConversationList({ center, composer }: ConversationListProps) {
   const { conversations, viewedConversationId, snapshot, storage, nextConversationCursor } = center.state;
   const draftId = snapshot?.draftConversationId;
   const ids = [...(draftId ? [draftId] : []), ...conversations.map(({ id }) => id)];
-  const tabFor = (id: string) => ({
-    isSelected: id === viewedConversationId,
-    'aria-controls': 'messages',
-    onClick: () => void center.selectConversation(id),
-  });
-
   const begin = async () => {
     if (await center.createDraft()) composer.current?.focus();
   };
@@ -47,7 +41,12 @@ export function ConversationList({ center, composer }: ConversationListProps) {
           onSelect={center.selectConversation}
         >
           {draftId && (
-            <Tab {...tabFor(draftId)} className="draft">
+            <Tab
+              className="draft"
+              isSelected={draftId === viewedConversationId}
+              aria-controls="messages"
+              onClick={() => void center.selectConversation(draftId)}
+            >
               <strong>{texts.newConversationTitle}</strong>
               <span className="cluster">
                 <span className="tag">{texts.draft}</span>
@@ -56,16 +55,13 @@ export function ConversationList({ center, composer }: ConversationListProps) {
             </Tab>
           )}
           {conversations.map((conversation) => (
-            <Tab key={conversation.id} {...tabFor(conversation.id)}>
-              <strong>{titleOf(conversation, texts)}</strong>
-              <span className="cluster">
-                <time className="soft small">{momentText(conversation.updatedAt, texts.language)}</time>
-                {conversation.source === 'wechat' && <span className="tag">{texts.wechatSource}</span>}
-                {conversation.id === snapshot?.activeConversationId && (
-                  <span className="tag good">{texts.current}</span>
-                )}
-              </span>
-            </Tab>
+            <ConversationTab
+              key={conversation.id}
+              conversation={conversation}
+              isSelected={conversation.id === viewedConversationId}
+              isCurrent={conversation.id === snapshot?.activeConversationId}
+              onSelect={center.selectConversation}
+            />
           ))}
         </TabList>
         {!ids.length && (
@@ -94,3 +90,24 @@ export function ConversationList({ center, composer }: ConversationListProps) {
     </nav>
   );
 }
+
+interface ConversationTabProps {
+  conversation: ConversationListItem;
+  isSelected: boolean;
+  isCurrent: boolean;
+  onSelect: (id: string) => void;
+}
+
+const ConversationTab = memo(({ conversation, isSelected, isCurrent, onSelect }: ConversationTabProps) => {
+  const texts = useTexts();
+  return (
+    <Tab isSelected={isSelected} aria-controls="messages" onClick={() => onSelect(conversation.id)}>
+      <strong>{titleOf(conversation, texts)}</strong>
+      <span className="cluster">
+        <time className="soft small">{momentText(conversation.updatedAt, texts.language)}</time>
+        {conversation.source === 'wechat' && <span className="tag">{texts.wechatSource}</span>}
+        {isCurrent && <span className="tag good">{texts.current}</span>}
+      </span>
+    </Tab>
+  );
+});

@@ -1,4 +1,4 @@
-import { createContext, memo, use, useEffect, useState } from 'react';
+import { memo, useEffect, useState } from 'react';
 import type { ActiveRequestSummary, ConversationMessage } from '../../../shared/conversation.ts';
 import type { CharacterId } from '../../../shared/values.ts';
 import { getCharacterRendererProfile } from '../kit/characterResources.ts';
@@ -6,27 +6,24 @@ import { UiIcon } from '../kit/UiIcon.tsx';
 import { chatApi } from './chatApi.ts';
 import { type CenterTexts, useTexts } from './conversationCenterTexts.ts';
 import { momentText } from './momentText.ts';
-import { isUnfinished } from './shownMessages.ts';
-
-/** The reply that grows in this conversation. */
-export const LiveReply = createContext<ActiveRequestSummary | null>(null);
 
 interface MessageEntryProps {
   message: ConversationMessage;
+  /** The reply as far as it has come, where main has not stored it yet. */
+  live?: ActiveRequestSummary | null;
   /** The pet sits on what it said last. */
   sitter?: CharacterId | undefined;
 }
 
-export const MessageEntry = memo(function MessageEntry({ message, sitter }: MessageEntryProps) {
+export const MessageEntry = memo(function MessageEntry({ message, live, sitter }: MessageEntryProps) {
   const texts = useTexts();
   const { role, status, content, contentUnreadable, createdAt } = message;
-  const live = isUnfinished(message) ? use(LiveReply) : null;
   const text = live?.content ?? content;
   const words = contentUnreadable ? texts.unreadableMessage : text || (live && '…');
   const phase = live?.phase ?? status;
 
   return (
-    <article data-role={role}>
+    <article data-role={role} className={sitter && words ? 'seat' : undefined}>
       <header className="soft small">
         <strong>{role === 'user' ? texts.userRole : texts.assistantRole}</strong>
         <time>{momentText(createdAt, texts.language)}</time>

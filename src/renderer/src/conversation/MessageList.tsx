@@ -1,11 +1,12 @@
-import { type KeyboardEvent, memo } from 'react';
-import type { ConversationMessage } from '../../../shared/conversation.ts';
+import type { KeyboardEvent } from 'react';
 import type { CharacterId } from '../../../shared/values.ts';
 import { Button } from '../kit/Button.tsx';
 import { ProductAvatar } from '../kit/ProductAvatar.tsx';
 import type { ConversationCenter } from './conversationCenter.ts';
 import { useTexts } from './conversationCenterTexts.ts';
-import { LiveReply, MessageEntry } from './MessageEntry.tsx';
+import { MessageEntry } from './MessageEntry.tsx';
+import { MessageGroups } from './MessageGroups.tsx';
+import { isUnfinished } from './shownMessages.ts';
 import { useReadingPlace } from './useReadingPlace.ts';
 
 interface MessageListProps {
@@ -20,6 +21,11 @@ export function MessageList({ center, characterId }: MessageListProps) {
   const place = useReadingPlace(viewedConversationId, messages);
   const isEmpty = viewedConversationId === null || (center.isDraftViewed && !messages.length);
   const nothingViewed = conversations.length ? texts.selectConversation : texts.emptyList;
+  const newest = messages.at(-1);
+  // The pet sits on what it said last.
+  const seat = messages.findLast(
+    (message) => message.role === 'assistant' && (message.content || isUnfinished(message)),
+  );
 
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
@@ -36,26 +42,19 @@ export function MessageList({ center, characterId }: MessageListProps) {
             <p>{viewedConversationId === null ? nothingViewed : texts.emptyMessages}</p>
           </div>
         )}
-        <LiveReply value={live}>
-          <Messages messages={messages} characterId={characterId} />
-        </LiveReply>
+        <MessageGroups messages={messages} seat={seat} characterId={characterId} />
+        {newest && (
+          <MessageEntry
+            key={newest.id}
+            message={newest}
+            live={isUnfinished(newest) ? live : null}
+            sitter={newest === seat ? characterId : undefined}
+          />
+        )}
       </div>
     </div>
   );
 }
-
-interface MessagesProps {
-  messages: readonly ConversationMessage[];
-  characterId: CharacterId;
-}
-
-/** Drawn again only when a message comes or ends, and not with each piece of a reply. */
-const Messages = memo(function Messages({ messages, characterId }: MessagesProps) {
-  const newestReply = messages.findLast(({ role }) => role === 'assistant');
-  return messages.map((message) => (
-    <MessageEntry key={message.id} message={message} sitter={message === newestReply ? characterId : undefined} />
-  ));
-});
 
 /** The keyboard stops at the newest reply's button; from there the arrow keys lead to the others. */
 function walkCopyButtons(event: KeyboardEvent<HTMLElement>) {
