@@ -60,4 +60,6 @@ test('stickers keep a gap, and each its own pause whatever calls for it', () => 
   for (let n = 0; n < 64; n++) queue.offer(50_000, 'agent-running', `${n}`);
   queue.finish(4);
   expect(queue.offer(100_000, 'reminder-completed')).toBe('great-job 5');
+  queue.finish(5);
+  expect(queue.offer(20_000, 'reminder-completed', 'b'), 'after the clock was set back').toBe('great-job 6');
 });

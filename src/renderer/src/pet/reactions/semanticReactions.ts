@@ -74,8 +74,9 @@ function offer(state: ReactionQueueState, event: SemanticEvent, now: number): Re
   if (!identity || !Number.isFinite(now) || state.seenEventIdentities.includes(identity)) return state;
   const seen = { ...state, seenEventIdentities: [...state.seenEventIdentities, identity].slice(-rememberedEvents) };
   const { sticker, priority, cooldownMs } = semanticReactionTriggers[event.kind];
+  // A clock that was set back must not keep the pet still until it has caught up.
   const isWithin = (milliseconds: number, since: number | null | undefined) =>
-    since != null && now - since < milliseconds;
+    since != null && now >= since && now - since < milliseconds;
   if (state.active) {
     if (priority <= state.active.priority) return seen;
   } else if (isWithin(gapMs, state.lastStartedAt) || isWithin(cooldownMs, state.lastStartedByReaction[sticker])) {

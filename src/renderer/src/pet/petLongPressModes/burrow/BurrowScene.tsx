@@ -14,6 +14,10 @@ const standing = 0.78;
 /** The row of the picture at the rim of its hole. It rises fast at first: the eyes sit low, and they are what peeks. */
 const rowAtRim = (visibleFraction: number) => standing * (1 - (1 - clampShare(visibleFraction)) ** 2.3);
 
+/** The hole at home stays open until the pet comes back. */
+const homeScaleOf = ({ phase, homeHoleScale }: BurrowVisual) =>
+  holePhases.includes(phase) && phase !== 'home-emerge' ? Math.max(1, homeHoleScale) : homeHoleScale;
+
 /** All of the picture above a row, and below it what still shows in the opening of the hole. */
 function aboveHole(size: number, row: number, holeWidth: number): string {
   const [across, down] = [0.42 * holeWidth, 0.1 * holeWidth];
@@ -66,7 +70,7 @@ export function BurrowScene({ characterId, visual, stage, hintVisible, hintText 
         '--burrow-home-x': px(home.x),
         '--burrow-home-y': px(home.y),
         '--burrow-home-opacity': factor(visual.homeHoleOpacity),
-        '--burrow-home-scale': factor(visual.homeHoleScale),
+        '--burrow-home-scale': factor(homeScaleOf(visual)),
         '--burrow-target-x': px(exit.x),
         '--burrow-target-y': px(exit.y),
         '--burrow-target-opacity': factor(visual.targetHoleOpacity),

@@ -227,7 +227,6 @@ const play: Record<Step, (share: number, plan: BurrowPlan) => Partial<BurrowVisu
     characterVisibleFraction: 0,
     characterOpacity: 0,
     homeHoleOpacity: 0.7,
-    homeHoleScale: 1,
     targetHoleOpacity: 0.58 + 0.24 * share,
     targetHoleScale: 0.88 + 0.12 * share,
     targetPulse: share,
