@@ -8,7 +8,7 @@ import { historyTurn } from './figures/historyTurn.ts';
 import { longTalk } from './figures/longTalk.ts';
 import { memory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
-import { quietMinute } from './figures/quietMinute.ts';
+import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
@@ -16,7 +16,7 @@ import { openBubble, wordInBubble } from './figures/talk.ts';
 import { lapFrames, lapWork, tossFrames, tossWork } from './figures/travels.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
-const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay];
+const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay, sleepingMinute];
 const featureFigures: FeatureFigure[] = [
   ...[tossFrames, tossWork, lapFrames, lapWork],
   ...[wordInBubble, openBubble],

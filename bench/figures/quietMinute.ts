@@ -1,17 +1,35 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../test/harness/until.ts';
 import type { Figure } from '../figure.ts';
 import { workOf } from '../processes.ts';
+import type { Subject } from '../subject.ts';
 
 const seconds = 60;
 
-/** Part of one core that a pet takes whom nobody touches. */
+async function workInAMinute({ processes }: Subject): Promise<number> {
+  const before = workOf(processes());
+  await sleep(seconds * 1000);
+  return ((workOf(processes()) - before) / seconds) * 100;
+}
+
+/** Part of one core that a pet takes whom nobody touches. It breathes, blinks and stirs. */
 export const quietMinute: Figure = {
   name: 'Quiet minute',
   unit: '%',
+  goal: { value: 3 },
+  measure: workInAMinute,
+};
+
+/** The same when it has fallen asleep, which takes it five minutes. */
+export const sleepingMinute: Figure = {
+  name: 'Sleeping minute',
+  unit: '%',
   goal: { value: 1 },
-  async measure({ processes }) {
-    const before = workOf(processes());
-    await sleep(seconds * 1000);
-    return ((workOf(processes()) - before) / seconds) * 100;
+  async measure(subject) {
+    const window = await subject.pet.window('pet');
+    // A page without a pet has nobody to wait for.
+    const rests = `(document.querySelector('.original-pet')?.dataset.idlePhase ?? 'sleeping') === 'sleeping'`;
+    await until('the pet to sleep', () => window.evaluate(rests), { pause: 2000, patience: 400_000 });
+    return workInAMinute(subject);
   },
 };
