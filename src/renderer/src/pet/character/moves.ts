@@ -1,7 +1,7 @@
 import type { Off } from '../../../../shared/emitter.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { PageTime } from '../gestures/turns.ts';
-import type { VisualBehavior } from './petBehavior.ts';
+import type { PetStatus, VisualBehavior } from './petBehavior.ts';
 
 /**
  * What the pet repeats. An animation without an end would keep the processor busy also between two breaths; these
@@ -15,6 +15,7 @@ const parts = {
   piece: ['.pet-piece-0', 'transform'],
   smallPiece: ['.pet-piece-1', 'transform'],
   mouth: ['.pet-mouth', 'transform'],
+  eyes: ['.pet-eyes', 'transform'],
   snore: ['.pet-snore', '--rise'],
   /** The style sheet knows in which direction there is an edge to walk along. */
   stroll: ['.pet-figure', '--stroll'],
@@ -52,10 +53,15 @@ const breathe =
   (depth: number): Pose =>
   (share) =>
     stretch(depth * swell(share));
+const bob =
+  (height: number): Pose =>
+  (share) =>
+    `translateY(${(-height * swell(share)).toFixed(2)}px)`;
 const hop =
   (height: number): Pose =>
   (share) =>
-    `translateY(${(-height * swell(share)).toFixed(2)}px) ${stretch(0.012 * height * (swell(share) - 0.5))}`;
+    `${bob(height)(share)} ${stretch(0.012 * height * (swell(share) - 0.5))}`;
+const blink: Pose = (share) => `scaleY(${(1 - 0.9 * swell(share)).toFixed(3)})`;
 const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
 
 /** As the pet moves at rest: shortly, with a pause until the next time. */
@@ -122,6 +128,13 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
 const strolling = [lively(3200, { stroll: (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px` })];
 const hanging = [lively(2200, { figure: rock(6) })];
 
+/** What the pet does that stands in for the character. */
+export const standInMoves: Readonly<Record<Exclude<PetStatus, 'error'>, readonly Move[]>> = {
+  idle: [atRest(3600, { figure: bob(3) }, 8)],
+  thinking: [lively(1700, { figure: rock(3) })],
+  talking: [lively(720, { figure: hop(3) }), lively(260, { mouth: chew }), atRest(2600, { eyes: blink }, 3, 50)],
+};
+
 interface MoveOccasion {
   characterId: CharacterId;
   behavior: VisualBehavior;
@@ -136,14 +149,14 @@ export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOcca
 }
 
 /** Plays moves until it is told to end; then every part stands as its style sheet has it. */
-export function playMoves(view: HTMLElement, moves: readonly Move[], time: PageTime): Off {
+export function playMoves(view: Element, moves: readonly Move[], time: PageTime): Off {
   const ends = moves.map((move) => playMove(view, move, time));
   return () => {
     for (const end of ends) end();
   };
 }
 
-function playMove(view: HTMLElement, move: Move, time: PageTime): Off {
+function playMove(view: Element, move: Move, time: PageTime): Off {
   const { periodMs, drawnMs, stepMs, poses, times = Infinity, startsAfterMs = (periodMs - drawnMs) / 2 } = move;
   const steps = Math.round(drawnMs / stepMs);
   const moved = (Object.keys(poses) as (keyof typeof parts)[]).map((part) => {
