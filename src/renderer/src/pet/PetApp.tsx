@@ -104,6 +104,7 @@ export function PetApp() {
       <PetFigure
         ref={useJoinedRefs(dropTarget.ref, fileDrop.ref)}
         {...{ pet, characterId, reveal }}
+        liftEnabled={hand.liftEnabled}
         hint={fileDrop.isActive ? texts.desktopArchiveDropHint : null}
         place={characterPlace({ edge: place.edge, layout: place.layout, characterId, reveal, isHeld })}
         life={{

@@ -12,6 +12,8 @@ interface PetFigureProps {
   characterId: CharacterId;
   place: ReturnType<typeof characterPlace>;
   reveal: Reveal;
+  /** Whoever holds it long enough lifts it. */
+  liftEnabled: boolean;
   /** What happens to the files that are held over it. */
   hint: string | null;
   /** What the character shows beside what a hand does to it. */
@@ -38,7 +40,7 @@ const reports: Partial<ComponentProps<typeof CharacterView>> = {
 };
 
 /** The character in its own window, with everything that is done to it there. */
-export function PetFigure({ pet, characterId, place, reveal, hint, life, ...element }: PetFigureProps) {
+export function PetFigure({ pet, characterId, place, reveal, liftEnabled, hint, life, ...element }: PetFigureProps) {
   const dragging = usePetState(pet, (state) => state.dragging);
   const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
   const dragLean = usePetState(pet, (state) => state.dragLean);
@@ -56,7 +58,11 @@ export function PetFigure({ pet, characterId, place, reveal, hint, life, ...elem
       {...element}
     >
       {hint && <span className="pet-drop-hint">{hint}</span>}
-      <TossHoldOverlay pressing={gesturePhase === 'pressing'} lifted={isCarried} tossPhase={tossVisual.phase} />
+      <TossHoldOverlay
+        pressing={liftEnabled && gesturePhase === 'pressing'}
+        lifted={isCarried}
+        tossPhase={tossVisual.phase}
+      />
       <div className="pet-view">
         <Character
           key={characterId}

@@ -33,6 +33,7 @@ export function useHand({ place, voice, composer, isNeeded }: HandSurroundings) 
   const noteTouch = () => setTouches((count) => count + 1);
   return {
     pet,
+    liftEnabled,
     isHeld,
     hasMoved,
     isPlaying,
