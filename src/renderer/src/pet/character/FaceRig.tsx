@@ -28,7 +28,7 @@ const expressions: Partial<Record<VisualBehavior, Expression>> = {
   dragging: { mouth: 'oh' },
   thinking: { look: [0.7, -1], mouth: 'aside' },
   talking: { mouth: 'open' },
-  error: { eyes: 'squeezed', mouth: 'wavy' },
+  error: { look: [0, 1.2], mouth: 'wavy' },
   doze: { lid: 0.5, mouth: 'yawn' },
 };
 

@@ -63,13 +63,16 @@ test('a pet that is left alone stirs, nods and falls asleep, and a tap wakes it'
   ]);
   expect(seen).toContainEqual(['sleepy-nod', 240]);
   expect(seen.at(-1)).toEqual(['sleeping', 300]);
-  expect(pet.life.state).toMatchObject({ asleep: true, blinking: false });
+  const asleep = pet.life.state;
+  expect(asleep).toMatchObject({ asleep: true, blinking: false });
+  pet.clock.advance(60_000);
+  expect(pet.life.state).toBe(asleep);
   pet.life.tap();
   expect(pet.seen(2)).toEqual([
-    ['waking', 320],
-    ['poked', 320.016],
-    ['waking', 320.456],
-    ['calm', 320.65],
+    ['waking', 380],
+    ['poked', 380.016],
+    ['waking', 380.456],
+    ['calm', 380.65],
   ]);
   pet.end();
   expect(pet.seen(1000)).toEqual([]);
