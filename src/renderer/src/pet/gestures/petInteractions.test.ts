@@ -34,7 +34,7 @@ class Desk {
     },
     random: Math.random,
     prefersReducedMotion: () => false,
-    provisionalStage: () => ({ ...stage, displayId: -1 }),
+    defaultPetStage: () => ({ ...stage, displayId: -1 }),
     modes: longPressModes,
   });
 

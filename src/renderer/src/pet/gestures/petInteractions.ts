@@ -81,7 +81,7 @@ export interface PetInteractionOptions {
   interactionPacks: InteractionPackRegistry;
 }
 
-export interface PetSurroundings extends Pick<LongPressHost, 'time' | 'prefersReducedMotion' | 'provisionalStage'> {
+export interface PetSurroundings extends Pick<LongPressHost, 'time' | 'prefersReducedMotion' | 'defaultPetStage'> {
   api: LongPressHost['api'] & WindowDragApi;
   random(): number;
   modes: Readonly<Record<LongPressModeId, LongPressMode>>;

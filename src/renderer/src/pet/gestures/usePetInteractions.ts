@@ -6,7 +6,7 @@ import { longPressModes } from '../petLongPressModes/longPressModes.ts';
 import { followPointer, sampleOf } from './followPointer.ts';
 import { type PetInteractionOptions, type PetInteractionState, PetInteractions } from './petInteractions.ts';
 
-const provisionalStage = () => ({
+const defaultPetStage = () => ({
   displayId: -1,
   width: Math.max(1, screen.availWidth, innerWidth),
   height: Math.max(1, screen.availHeight, innerHeight),
@@ -26,7 +26,7 @@ export function usePetInteractions({
         time: pageTime,
         random: Math.random,
         prefersReducedMotion,
-        provisionalStage,
+        defaultPetStage,
         modes: longPressModes,
       }),
   );

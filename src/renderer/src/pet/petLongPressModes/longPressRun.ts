@@ -28,7 +28,7 @@ export interface LongPressHost {
   readonly time: PageTime;
   prefersReducedMotion(): boolean;
   /** The stage to go by until main has answered. */
-  provisionalStage(): PetStage;
+  defaultPetStage(): PetStage;
   show(scene: ShownScene): void;
   showLiftAngle(degrees: number): void;
   /** The window went along with the pointer. */

@@ -166,7 +166,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     const corner = this.#isPointedAt ? this.#lent?.corner : undefined;
     return {
       atMs: this.#host.time.now(),
-      stage: this.#lent?.stage ?? this.#host.provisionalStage(),
+      stage: this.#lent?.stage ?? this.#host.defaultPetStage(),
       ...(corner && { pointer: { x: x - corner.x, y: y - corner.y } }),
       screenPointer: this.#pointer,
       pressedAt: this.#start.pressedAt,
