@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { Off } from '../../../../shared/emitter.ts';
+import { idleMotionTiming } from '../character/petBehavior.ts';
 import { hitTestCharacter } from '../characterHitTest.ts';
 import { petApi } from '../petApi.ts';
 import type { PetInteractionState } from './petInteractions.ts';
@@ -8,7 +9,7 @@ import type { PetInteractionState } from './petInteractions.ts';
 export type MousePassthroughMode = 'auto' | 'capture' | 'ignore';
 
 /** As long as a poked character moves, and a little longer. */
-const passthroughReleaseDelayMs = 520;
+const passthroughReleaseDelayMs = idleMotionTiming.pokeMs + 80;
 
 const clickable = '.bubble, .bubble-compact-wrap, .dock, .reminder-proposal-card, .docked-reminder-card';
 
