@@ -5,6 +5,7 @@ import type { PublicConfig } from '../src/shared/config.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { startPet } from './harness/pet.ts';
+import { newFocus, textsNow } from './harness/senses.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
@@ -64,30 +65,6 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
 /** Waits until the settings tell how something went. */
 const hear = (settings: AppWindow, words: string) =>
   until(words, () => settings.evaluate(`document.querySelector('.feedback')?.textContent.includes('${words}')`));
-
-/** Runs inside of the page: where the keyboard has come to, as soon as the user can see it there. */
-function newFocus() {
-  const control = document.activeElement as HTMLInputElement;
-  if (control === document.body || control.matches('[data-seen]')) return null;
-  const frame = control.type === 'radio' ? control.closest('label')! : control;
-  const { top, bottom } = frame.getBoundingClientRect();
-  if (getComputedStyle(frame).outlineStyle !== 'solid' || top < 0 || bottom > innerHeight) return null;
-  document.querySelector('[data-seen]')?.removeAttribute('data-seen');
-  control.setAttribute('data-seen', '');
-  const label = control.getAttribute('aria-label') ?? control.labels?.[0]?.textContent;
-  return { name: (label || control.textContent || '').trim(), isTab: control.role === 'tab' };
-}
-
-/** Runs inside of the page: every text that is shown or read out. */
-function textsNow() {
-  const visible = [...document.querySelectorAll<HTMLInputElement>('body *')].filter((element) =>
-    element.checkVisibility(),
-  );
-  return visible.flatMap(({ childNodes, ariaLabel, placeholder, title }) => [
-    ...[...childNodes].map((node) => (node instanceof Text ? node.data : '')),
-    ...[ariaLabel, placeholder, title].map((text) => text ?? ''),
-  ]);
-}
 
 test('the keyboard alone reaches every control and is always seen, and a new language changes every word', async () => {
   // With text at twice its size, where least of a page can be seen at once.

@@ -10,15 +10,16 @@ import { isUnfinished } from './shownMessages.ts';
 import { useReadingPlace } from './useReadingPlace.ts';
 
 interface MessageListProps {
+  label: string;
   center: ConversationCenter;
   characterId: CharacterId;
 }
 
-export function MessageList({ center, characterId }: MessageListProps) {
+export function MessageList({ label, center, characterId }: MessageListProps) {
   const texts = useTexts();
   const { messages, conversations, viewedConversationId, nextBeforeOrdinal } = center.state;
   const live = center.liveReply;
-  const place = useReadingPlace(viewedConversationId, messages);
+  const place = useReadingPlace(center.state);
   const isEmpty = viewedConversationId === null || (center.isDraftViewed && !messages.length);
   const nothingViewed = conversations.length ? texts.selectConversation : texts.emptyList;
   const newest = messages.at(-1);
@@ -28,8 +29,16 @@ export function MessageList({ center, characterId }: MessageListProps) {
   );
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
-    <div {...place} className="messages" tabIndex={0} role="log" aria-busy={live !== null} onKeyDown={walkCopyButtons}>
+    <div
+      {...place}
+      className="messages"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
+      tabIndex={0}
+      role="log"
+      aria-label={label}
+      aria-busy={live !== null}
+      onKeyDown={walkCopyButtons}
+    >
       <div>
         {nextBeforeOrdinal !== null && (
           <Button look="quiet" className="small" onClick={center.loadEarlierMessages}>

@@ -55,7 +55,7 @@ export function MessagePanel({ center, characterId, composer }: MessagePanelProp
           )}
         </header>
       )}
-      <MessageList center={center} characterId={characterId} />
+      <MessageList label={title} center={center} characterId={characterId} />
       <Composer center={center} field={composer} />
     </section>
   );

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
-import type { ConversationMessage } from '../../../shared/conversation.ts';
+import type { ConversationCenterState } from './conversationCenter.ts';
 
 /** How near to the end counts as being there. */
 const nearPx = 40;
 
 /** For a list that scrolls: whoever reads stays at the same words, and at the end while words are added there. */
-export function useReadingPlace(conversationId: string | null, messages: readonly ConversationMessage[]) {
+export function useReadingPlace({ viewedConversationId, messages, starting }: ConversationCenterState) {
   const list = useRef<HTMLDivElement>(null);
   const place = useRef({ isAtEnd: true, top: 0, fromEnd: 0 });
 
@@ -24,12 +24,11 @@ export function useReadingPlace(conversationId: string | null, messages: readonl
     }
   }, [oldest]);
 
-  const ownWords = messages.findLast(({ role }) => role === 'user')?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation opens at its end, and so does an answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation opens at its end, where its answers come
   useLayoutEffect(() => {
     place.current.isAtEnd = true;
     keep();
-  }, [conversationId, ownWords, keep]);
+  }, [viewedConversationId, starting, keep]);
 
   useEffect(() => {
     const observer = new ResizeObserver(keep);
