@@ -1,19 +1,32 @@
+import { useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { petTexts } from '../../../shared/i18n/pet.ts';
 import type { CharacterId, Language } from '../../../shared/values.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
 import { usePetState } from './gestures/usePetInteractions.ts';
+import type { ShownScene } from './petLongPressModes/longPressRun.ts';
 
-/** The mode that is played on the whole screen. */
-export function PetStage({
-  pet,
-  characterId,
-  language,
-}: {
+/** Only the window of a stage is as wide as this. */
+const wideWindow = matchMedia('(min-width: 640px)');
+
+function watchWindow(listener: () => void): () => void {
+  wideWindow.addEventListener('change', listener);
+  return () => wideWindow.removeEventListener('change', listener);
+}
+
+interface PetStageProps {
   pet: PetInteractions;
   characterId: CharacterId;
   language: Language;
-}) {
+}
+
+/** The mode that is played on the whole screen. Its last picture stays until the window is small again. */
+export function PetStage({ pet, characterId, language }: PetStageProps) {
   const scene = usePetState(pet, (state) => state.scene);
-  if (!scene?.stage) return null;
-  return scene.draw(characterId, scene.hint ? petTexts[language][scene.hint] : '');
+  const isWide = useSyncExternalStore(watchWindow, () => wideWindow.matches);
+  const last = useRef<ShownScene>(null);
+  useLayoutEffect(() => {
+    last.current = scene ?? last.current;
+  }, [scene]);
+  const shown = scene ?? (isWide ? last.current : null);
+  return shown?.stage ? shown.draw(characterId, shown.hint ? petTexts[language][shown.hint] : '') : null;
 }
