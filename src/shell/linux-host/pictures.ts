@@ -5,7 +5,10 @@ import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type cairo from 'cairo';
 
-const encode = (pixbuf: GdkPixbuf.Pixbuf): string => GLib.base64_encode(pixbuf.save_to_bufferv('png', [], [])[1]);
+function encode(picture: GdkPixbuf.Pixbuf | null): string {
+  if (!picture) throw new Error('There is nothing to see');
+  return GLib.base64_encode(picture.save_to_bufferv('png', [], [])[1]);
+}
 
 /** The whole screen as a PNG picture in Base64. */
 export function pictureOfScreen(): string {

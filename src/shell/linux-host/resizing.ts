@@ -58,7 +58,7 @@ export class Resizing {
 
   /** Runs what belongs to the new size, which the page must not hear of before the window has it. */
   whenPlaced(run: () => void): void {
-    if (this.#stage === 'covering') this.#waiting.push(run);
+    if (this.#stage === 'covering' || !sameSize(this.#placed, this.#wanted)) this.#waiting.push(run);
     else run();
   }
 
@@ -70,7 +70,7 @@ export class Resizing {
     this.#stage = 'covering';
     const part = intersection(this.#placed, this.#wanted);
     this.#standIn = part ? new StandIn(this.#window, this.#placed, part) : undefined;
-    await pause(seen);
+    await this.#standIn?.whenSeen();
     this.#page.hide();
     this.#stage = 'drawing';
     const drawn = new Promise<void>((resolve) => (this.#drawn = resolve));

@@ -1,40 +1,72 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
-import type { Rectangle } from '../desktop.ts';
+import type { Point, Rectangle } from '../desktop.ts';
+import { pause } from './pause.ts';
 import { makeTransparent } from './transparent.ts';
+
+/** The usual time until a compositor shows a change, and the steps in which a slow one gets more. */
+const usual = 25;
+const moment = 8;
+/** Not every compositor lets itself be watched. One that did gets all the time it needs. */
+const moments = { unwatched: 4, watched: 60 };
+let patience = moments.unwatched;
+/** As much as nobody can see. */
+const trace = 0.03;
+
+/** What the screen shows at a place, or nothing beyond its edge. */
+function colourAt({ x, y }: Point): number[] | undefined {
+  const pixel = Gdk.pixbuf_get_from_window(Gdk.get_default_root_window(), x, y, 1, 1);
+  return pixel ? [...pixel.get_pixels()].slice(0, 3) : undefined;
+}
 
 /** A picture of a part of a window, shown where that part is. The mouse does not notice it. */
 export class StandIn {
   readonly #popup = new Gtk.Window({ type: Gtk.WindowType.POPUP });
+  readonly #corner: Point;
+  readonly #before: number[] | undefined;
   #x: number;
   #y: number;
 
-  constructor(window: Gtk.Window, origin: { x: number; y: number }, part: Rectangle) {
-    this.#x = part.x;
-    this.#y = part.y;
-    const { width, height } = part;
-    const picture = Gdk.pixbuf_get_from_window(
-      window.get_window()!,
-      part.x - origin.x,
-      part.y - origin.y,
-      width,
-      height,
-    );
+  constructor(window: Gtk.Window, origin: Point, { x, y, width, height }: Rectangle) {
+    this.#x = x;
+    this.#y = y;
+    this.#corner = { x, y };
+    this.#before = colourAt(this.#corner);
+    const picture = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
     const pixel = 1 / window.get_scale_factor();
+    const isDark = (this.#before?.[1] ?? 0) < 128;
     makeTransparent(this.#popup);
     this.#popup.connect('draw', (_, context: cairo.Context) => {
       context.scale(pixel, pixel);
       context.setOperator(cairo.Operator.SOURCE);
-      Gdk.cairo_set_source_pixbuf(context, picture, 0, 0);
+      if (picture) Gdk.cairo_set_source_pixbuf(context, picture, 0, 0);
       context.paint();
+      // The corner changes its colour by a trace, which tells when the compositor has come this far.
+      context.setOperator(cairo.Operator.OVER);
+      context.setSourceRGBA(Number(isDark), Number(isDark), Number(isDark), trace);
+      context.rectangle(0, 0, 1 / pixel, 1 / pixel);
+      context.fill();
       context.$dispose();
       return true;
     });
-    this.#popup.move(part.x, part.y);
+    this.#popup.move(x, y);
     this.#popup.resize(width, height);
     this.#popup.show();
     this.#popup.input_shape_combine_region(new cairo.Region());
+  }
+
+  /** Settles when the picture is on the screen. */
+  async whenSeen(): Promise<void> {
+    await pause(usual);
+    for (let left = this.#before ? patience : moments.unwatched; left > 0; left--) {
+      const now = colourAt(this.#corner);
+      if (now?.some((part, index) => part !== this.#before?.[index])) {
+        patience = moments.watched;
+        return;
+      }
+      await pause(moment);
+    }
   }
 
   moveBy(x: number, y: number): void {

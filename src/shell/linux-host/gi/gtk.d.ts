@@ -8,11 +8,14 @@ declare module 'cairo' {
     class Context {
       scale(x: number, y: number): void;
       setOperator(operator: number): void;
+      setSourceRGBA(red: number, green: number, blue: number, alpha: number): void;
+      rectangle(x: number, y: number, width: number, height: number): void;
+      fill(): void;
       setSourceSurface(surface: ImageSurface, x: number, y: number): void;
       paint(): void;
       $dispose(): void;
     }
-    const Operator: Record<'SOURCE' | 'CLEAR', number>;
+    const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER', number>;
     interface ImageSurface {
       setDeviceScale(x: number, y: number): void;
       getWidth(): number;
@@ -117,7 +120,7 @@ declare module 'gi://Gdk?version=3.0' {
       y: number,
       width: number,
       height: number,
-    ): GdkPixbuf.Pixbuf;
+    ): GdkPixbuf.Pixbuf | null;
     function pixbuf_get_from_surface(
       surface: cairo.ImageSurface,
       x: number,
