@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
@@ -16,9 +16,15 @@ export function Composer({ center, field }: ComposerProps) {
   const texts = useTexts();
   const reminders = useReminderProposalFlow(center.send);
   const [text, setText] = useState('');
+  // The card takes the keyboard, and gives it back.
+  const hasCard = reminders.isOpen;
+  useEffect(() => {
+    if (hasCard) return () => field.current?.focus();
+  }, [hasCard, field]);
+
   const { viewedConversationId, snapshot, starting } = center.state;
   const request = snapshot?.activeRequest;
-  const isClosed = viewedConversationId === null || center.isBusy || reminders.isOpen;
+  const isClosed = viewedConversationId === null || center.isBusy || hasCard;
   const canSend = !isClosed && text.trim() !== '';
 
   const submit = async () => {

@@ -20,7 +20,7 @@ export interface ConversationCenterState extends MessagePages {
   starting: boolean;
   /** Something is being deleted or exported, or the history put aside. */
   mutating: boolean;
-  /** What worked last. */
+  /** What has just worked. */
   notice: 'deleted' | 'cleared' | 'exported' | null;
   error: AppErrorPayload | null;
   /** With every event that came since. */
@@ -120,7 +120,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   readonly selectConversation = async (id: string): Promise<void> => {
     if (id === this.state.viewedConversationId) return;
-    this.#show({ viewedConversationId: id, ...noMessages, error: null });
+    this.#show({ viewedConversationId: id, ...noMessages, notice: null, error: null });
     await this.#loadMessages();
   };
 
@@ -161,7 +161,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       const answer = await this.#api.createConversation();
       if (!answer.ok) return this.#fail(answer.error);
       const { conversationId: id } = answer;
-      this.#show({ viewedConversationId: id, ...noMessages, error: null });
+      this.#show({ viewedConversationId: id, ...noMessages, notice: null, error: null });
       this.#showSnapshot({ activeConversationId: id, draftConversationId: id });
       return true;
     } catch {
@@ -216,7 +216,6 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     notice: ConversationCenterState['notice'],
     call: () => Promise<Success | ConversationFailure>,
   ): Promise<boolean> {
-    this.#show({ notice: null });
     const isDone = await this.#act('mutating', thrown, call);
     if (isDone) this.#show({ notice });
     return isDone;
@@ -228,7 +227,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     thrown: AppErrorCode,
     call: () => Promise<Success | ConversationFailure>,
   ): Promise<boolean> {
-    this.#show({ [phase]: true, error: null });
+    this.#show({ [phase]: true, notice: null, error: null });
     try {
       const answer = await call();
       if (answer.ok && answer.status === 'cancelled') return false;
