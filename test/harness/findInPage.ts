@@ -20,7 +20,9 @@ export function findInPage(wanted: Wanted): Rectangle | null {
     element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     const { x, y, width, height } = element.getBoundingClientRect();
     const top = document.elementFromPoint(x + width / 2, y + height / 2);
-    if (top && (element.contains(top) || top.contains(element))) return { x, y, width, height };
+    // A control may lie over its label.
+    const isReached = top && (element.contains(top) || (top.closest('label') ?? top).contains(element));
+    if (isReached) return { x, y, width, height };
   }
   return null;
 }

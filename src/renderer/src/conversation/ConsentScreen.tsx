@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import type { CharacterId } from '../../../shared/values.ts';
 import { Button } from '../kit/Button.tsx';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
@@ -16,69 +16,87 @@ interface ConsentScreenProps {
 export function ConsentScreen({ center, characterId }: ConsentScreenProps) {
   const texts = useTexts();
   const [asksForImport, setAsksForImport] = useState(false);
-  const { loading, error, storage } = center.state;
+  const { loading, storage } = center.state;
+  const shared = { center, characterId };
+
+  if (asksForImport) {
+    return (
+      <Question {...shared} title={texts.importTitle} body={<p>{texts.importBody}</p>}>
+        <Button look="primary" busy={loading} disabled={loading} onClick={() => void center.setMode('encrypted', true)}>
+          {loading ? texts.enabling : texts.importCurrent}
+        </Button>
+        <Button disabled={loading} onClick={() => void center.setMode('encrypted')}>
+          {texts.startFresh}
+        </Button>
+        <Button look="quiet" onClick={() => setAsksForImport(false)}>
+          {texts.back}
+        </Button>
+      </Question>
+    );
+  }
+
   const save = () => {
     if (storage?.hasSessionHistory) setAsksForImport(true);
     else void center.setMode('encrypted');
   };
+  const body = (
+    <>
+      <p>{texts.consentBody}</p>
+      <ul>
+        {texts.consentPoints.map((point) => (
+          <li key={point}>
+            <UiIcon name="check" size={16} />
+            {point}
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+  return (
+    <Question
+      {...shared}
+      eyebrow={texts.consentEyebrow}
+      title={texts.consentTitle}
+      body={body}
+      footnote={texts.privacyFootnote}
+    >
+      <Button look="primary" busy={loading} disabled={loading} onClick={save}>
+        {loading ? texts.enabling : texts.enableEncrypted}
+      </Button>
+      <Button disabled={loading} onClick={() => void center.setMode('session')}>
+        {texts.useSession}
+      </Button>
+    </Question>
+  );
+}
 
+interface QuestionProps extends ConsentScreenProps {
+  eyebrow?: string;
+  title: string;
+  body: ReactNode;
+  footnote?: string;
+  /** The answers. */
+  children: ReactNode;
+}
+
+function Question({ center, characterId, eyebrow, title, body, footnote, children }: QuestionProps) {
+  const { language } = useTexts();
+  const { error } = center.state;
+  const titleId = useId();
   return (
     <main className="consent">
-      <section className="card" aria-labelledby="consent-title">
+      <section className="card" aria-labelledby={titleId}>
         <ProductAvatar size="large" characterId={characterId} />
-        {asksForImport ? (
-          <>
-            <h1 id="consent-title">{texts.importTitle}</h1>
-            <p>{texts.importBody}</p>
-          </>
-        ) : (
-          <>
-            <p className="soft small">{texts.consentEyebrow}</p>
-            <h1 id="consent-title">{texts.consentTitle}</h1>
-            <p>{texts.consentBody}</p>
-            <ul>
-              {texts.consentPoints.map((point) => (
-                <li key={point}>
-                  <UiIcon name="check" size={16} />
-                  {point}
-                </li>
-              ))}
-            </ul>
-          </>
-        )}
+        {eyebrow && <p className="soft small">{eyebrow}</p>}
+        <h1 id={titleId}>{title}</h1>
+        {body}
         {error && (
           <p className="notice bad" role="alert">
-            {formatErrorMessage(error, texts.language)}
+            {formatErrorMessage(error, language)}
           </p>
         )}
-        {asksForImport ? (
-          <div className="cluster">
-            <Button
-              look="primary"
-              busy={loading}
-              disabled={loading}
-              onClick={() => void center.setMode('encrypted', true)}
-            >
-              {loading ? texts.enabling : texts.importCurrent}
-            </Button>
-            <Button disabled={loading} onClick={() => void center.setMode('encrypted')}>
-              {texts.startFresh}
-            </Button>
-            <Button look="quiet" onClick={() => setAsksForImport(false)}>
-              {texts.back}
-            </Button>
-          </div>
-        ) : (
-          <div className="cluster">
-            <Button look="primary" busy={loading} disabled={loading} onClick={save}>
-              {loading ? texts.enabling : texts.enableEncrypted}
-            </Button>
-            <Button disabled={loading} onClick={() => void center.setMode('session')}>
-              {texts.useSession}
-            </Button>
-          </div>
-        )}
-        {!asksForImport && <p className="soft small">{texts.privacyFootnote}</p>}
+        <div className="cluster">{children}</div>
+        {footnote && <p className="soft small">{footnote}</p>}
       </section>
     </main>
   );

@@ -7,7 +7,7 @@ import { useTexts } from './conversationCenterTexts.ts';
 /** What is wrong with the history, and how the last action went. */
 export function Feedback({ center }: { center: ConversationCenter }) {
   const texts = useTexts();
-  const { storage, error, notice, mutating } = center.state;
+  const { storage, error, notice, loading, mutating } = center.state;
   const isLocked = storage?.state === 'locked';
   const canLeaveHistory = error?.code === 'HISTORY_WRITE_FAILED' && storage?.state === 'ready';
   const successes = { deleted: texts.deleteSuccess, cleared: texts.clearSuccess, exported: texts.exportSuccess };
@@ -21,7 +21,12 @@ export function Feedback({ center }: { center: ConversationCenter }) {
             {texts.lockedBody}
           </p>
           <div className="cluster">
-            <Button className="small" onClick={() => void center.setMode('encrypted')}>
+            <Button
+              className="small"
+              busy={loading}
+              disabled={loading}
+              onClick={() => void center.setMode('encrypted')}
+            >
               {texts.retryUnlock}
             </Button>
             <Button look="danger" className="small" disabled={center.isBusy} onClick={center.clearHistory}>

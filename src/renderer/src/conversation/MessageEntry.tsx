@@ -11,7 +11,7 @@ interface MessageEntryProps {
   message: ConversationMessage;
   /** The reply as far as it has come, where main has not stored it yet. */
   live?: ActiveRequestSummary | null;
-  /** The pet sits on what it said last. */
+  /** Who sits on it. */
   sitter?: CharacterId | undefined;
 }
 
@@ -32,7 +32,7 @@ export const MessageEntry = memo(function MessageEntry({ message, live, sitter }
         )}
         {role === 'assistant' && text && <CopyButton text={text} isStop={sitter !== undefined} />}
       </header>
-      {sitter && words && <img src={getCharacterRendererProfile(sitter).avatarUrl} alt="" draggable={false} />}
+      {sitter && words && <img src={getCharacterRendererProfile(sitter).neutralUrl} alt="" draggable={false} />}
       <SourceContext message={message} texts={texts} />
       {words && <p>{words}</p>}
     </article>

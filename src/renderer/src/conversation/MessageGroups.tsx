@@ -25,7 +25,7 @@ export const MessageGroups = memo(function MessageGroups({ messages, seat, chara
       key={number}
       messages={group}
       seat={seat && group.includes(seat) ? seat : undefined}
-      {...{ characterId }}
+      characterId={characterId}
     />
   ));
 });

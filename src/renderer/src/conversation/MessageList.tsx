@@ -28,6 +28,12 @@ export function MessageList({ label, center, characterId }: MessageListProps) {
     (message) => message.role === 'assistant' && (message.content || isUnfinished(message)),
   );
 
+  const loadEarlier = async () => {
+    await center.loadEarlierMessages();
+    // With the first message the button goes, and the keyboard stays in the list.
+    if (document.activeElement === document.body) place.ref.current?.focus({ preventScroll: true });
+  };
+
   return (
     <div
       {...place}
@@ -41,7 +47,7 @@ export function MessageList({ label, center, characterId }: MessageListProps) {
     >
       <div>
         {nextBeforeOrdinal !== null && (
-          <Button look="quiet" className="small" onClick={center.loadEarlierMessages}>
+          <Button look="quiet" className="small" onClick={loadEarlier}>
             {texts.loadEarlier}
           </Button>
         )}

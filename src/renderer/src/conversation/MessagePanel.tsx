@@ -19,10 +19,11 @@ export function MessagePanel({ center, characterId, composer }: MessagePanelProp
   const { conversations, viewedConversationId, snapshot, mutating } = center.state;
   const conversation = conversations.find(({ id }) => id === viewedConversationId);
   const isDraft = center.isDraftViewed;
+  // None when nothing is viewed.
   const title = conversation ? titleOf(conversation, texts) : isDraft ? texts.newConversationTitle : '';
 
   return (
-    <section id="messages" className="panel" role="tabpanel" aria-label={title || texts.selectConversation}>
+    <section id="messages" className="panel" role="tabpanel" aria-label={title || texts.conversations}>
       {title && (
         <header className="row">
           <div>
@@ -55,7 +56,7 @@ export function MessagePanel({ center, characterId, composer }: MessagePanelProp
           )}
         </header>
       )}
-      <MessageList label={title} center={center} characterId={characterId} />
+      <MessageList label={title || texts.conversations} center={center} characterId={characterId} />
       <Composer center={center} field={composer} />
     </section>
   );
