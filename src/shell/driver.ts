@@ -2,8 +2,8 @@
 
 import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
-import { createInterface } from 'node:readline';
 import type { Desktop, DesktopWindow, PowerEvents } from './desktop.ts';
+import { readLines } from './lines.ts';
 import { type DialogAnswer, type MenuName, Witness } from './witness.ts';
 
 export type DriverEvent = keyof PowerEvents | 'activate';
@@ -95,9 +95,7 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
 
   const serve = (socket: Socket): void => {
     socket.on('error', () => {});
-    const lines = createInterface(socket);
-    lines.on('error', () => {});
-    lines.on('line', async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
+    readLines(socket, async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
   };
 
   rmSync(path, { force: true });

@@ -175,10 +175,11 @@ export function desktopContract(open: () => Promise<Trial>): void {
     for (let number = 0; number < 20; number++) trial.tell(window, 'count', number, undefined, { deep: [null] });
     await until('the last message', () => told.length === 20);
     expect(told).toEqual(Array.from({ length: 20 }, (_, number) => [number, undefined, { deep: [null] }]));
-    window.page.send('news', 'first', { name: '绒绒团' });
+    // The last letter ends a line for some, and must not do so on the way.
+    window.page.send('news', 'first', { name: '绒绒团\u2028' });
     window.page.send('news', 'second');
     await until('the page to hear', () => trial.heard(window).length === 2);
-    expect(trial.heard(window)).toEqual([['first', { name: '绒绒团' }], ['second']]);
+    expect(trial.heard(window)).toEqual([['first', { name: '绒绒团\u2028' }], ['second']]);
     for (const end of ends) end();
     await expect(trial.invoke(window, 'double', 21)).rejects.toThrow();
   });

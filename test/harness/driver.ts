@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net';
-import { createInterface } from 'node:readline';
 import type { Rectangle } from '../../src/shell/desktop.ts';
 import type { DriverEvent } from '../../src/shell/driver.ts';
+import { readLines } from '../../src/shell/lines.ts';
 import type { DialogAnswer, MenuName, Shown } from '../../src/shell/witness.ts';
 
 export interface WindowReport {
@@ -40,9 +40,7 @@ export class Driver {
 
   constructor(socket: Socket) {
     this.#socket = socket;
-    const lines = createInterface(socket);
-    lines.on('error', () => {});
-    lines.on('line', (line) => {
+    readLines(socket, (line) => {
       const { id, result, error } = JSON.parse(line);
       const call = this.#calls.get(id);
       this.#calls.delete(id);

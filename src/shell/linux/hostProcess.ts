@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
-import { createInterface } from 'node:readline';
+import { readLines } from '../lines.ts';
 import type { HostCalls, MainCalls } from '../linux-host/protocol.ts';
 import { Wire } from '../linux-host/wire.ts';
 import { lastingTrouble } from './hostTrouble.ts';
@@ -59,9 +59,7 @@ export class HostProcess {
     };
     const wire = new Wire<HostCalls, MainCalls>(calls, write);
     pipe.on('error', () => {});
-    const lines = createInterface(pipe);
-    lines.on('error', () => {});
-    lines.on('line', (line) => wire.receive(line));
+    readLines(pipe, (line) => wire.receive(line));
 
     let complaints = '';
     child.stderr?.on('data', (text) => (complaints = `${complaints}${text}`.slice(-longestComplaint)));
