@@ -37,6 +37,8 @@ export async function postToProvider(
   signal: AbortSignal,
   fetch = globalThis.fetch,
 ): Promise<Response> {
+  // No key has such a letter. Often it cannot be seen, and came along when the key was copied.
+  if (/[^ -~]/.test(apiKey)) throw new AppError('HTTP_UNAUTHORIZED');
   const [path, headers] =
     format === 'anthropic'
       ? ['/v1/messages', { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }]

@@ -82,13 +82,22 @@ test('what cannot be sent is refused before anything leaves the machine', async 
     [{ baseURL: 'api.openai.com' }, { code: 'INVALID_BASE_URL' }],
     [{ baseURL: 'http://192.168.1.2' }, { code: 'INSECURE_BASE_URL' }],
     [{ baseURL: 'http://[::1]:99/' }, { code: 'THINKING_MODEL_UNSUPPORTED', params: { model: 'gemini-2.5-flash' } }],
-    [{ apiKey: 'ge\nheim' }, { code: 'CONNECT_FAILED', detail: expect.not.stringMatching(/ge\nheim|heim/) }],
+    [{ apiKey: 'geheim\u200b' }, { code: 'HTTP_UNAUTHORIZED' }],
   ];
   const before = provider.requests.length;
   for (const [change, error] of refusals) {
     expect(await ask({ body: '{"choices": []}' }, { ...openai, ...change })).toEqual({ ok: false, error });
   }
   expect(provider.requests).toHaveLength(before);
+});
+
+test('a key stays out of the errors of the network', async () => {
+  const answer = await testProviderConnection(openai, {
+    async fetch() {
+      throw new TypeError('fetch failed', { cause: new Error(`No road for ${apiKey}`) });
+    },
+  });
+  expect(answer).toEqual({ ok: false, error: { code: 'CONNECT_FAILED', detail: 'fetch failed: No road for ***' } });
 });
 
 test('after 20 seconds without a whole answer it is a time-out', async () => {
