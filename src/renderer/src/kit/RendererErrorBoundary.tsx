@@ -43,7 +43,8 @@ export class RendererErrorBoundary extends Component<RendererErrorBoundaryProps,
 // The style sheet may be what failed.
 const panel: CSSProperties = {
   position: 'fixed',
-  inset: 'auto 12px 12px',
+  inset: '50% 12px auto',
+  transform: 'translateY(-50%)',
   display: 'grid',
   justifyItems: 'start',
   gap: 8,

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
 import type { Language } from '../../../shared/values.ts';
 
 interface LanguageChoice {
@@ -18,8 +18,14 @@ async function askMain(): Promise<Language | undefined> {
 
 /** The language of everything below it, which follows the settings. */
 export function LanguageProvider({ children }: { children: ReactNode }) {
-  const [language, setLanguage] = useState<Language>('zh');
+  const [language, setDrawn] = useState<Language>('zh');
+  const setLanguage = useCallback((next: Language) => {
+    // First, since a page that cannot be drawn says so in the language of its document.
+    document.documentElement.lang = next;
+    setDrawn(next);
+  }, []);
   useEffect(() => {
+    setLanguage('zh');
     const { api } = window;
     let isNewest = true;
     const follow = (effective: Language) => {
@@ -36,10 +42,7 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
       isNewest = false;
       end?.();
     };
-  }, []);
-  useEffect(() => {
-    document.documentElement.lang = language;
-  }, [language]);
-  const choice = useMemo(() => ({ language, setLanguage }), [language]);
+  }, [setLanguage]);
+  const choice = useMemo(() => ({ language, setLanguage }), [language, setLanguage]);
   return <LanguageContext value={choice}>{children}</LanguageContext>;
 }
