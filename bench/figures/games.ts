@@ -20,16 +20,18 @@ const countFrames = `new Promise((resolve) => {
   requestAnimationFrame(next);
 })`;
 
-/** Plays on a large screen until each game that needs all of it had its turn. */
-async function playAll(): Promise<Map<string, number>> {
+const rounds = 2;
+
+/** Plays on a large screen until each game that needs all of it had its turns. */
+async function playAll(): Promise<Map<string, number[]>> {
   const screen = await startVirtualScreen({ width: 1920, height: 1080 });
   const pet = new Pet(screen, {});
-  const times = new Map<string, number>();
+  const times = new Map<string, number[]>(games.map((game) => [game, []]));
   try {
     await pet.start();
     await pet.hush();
     const window = await pet.window('pet');
-    while (!games.every((game) => times.has(game))) {
+    while (games.some((game) => times.get(game)!.length < rounds)) {
       const { x, y } = await reachFor(pet, window);
       await pet.hand.press('middle');
       const game = await until('the pet to be lifted', async () => {
@@ -38,7 +40,7 @@ async function playAll(): Promise<Map<string, number>> {
       });
       await pet.hand.move({ x: x - 300, y: y - 100 }, 500);
       await pet.hand.release('middle');
-      times.set(game, await window.evaluate(countFrames));
+      times.get(game)?.push(await window.evaluate(countFrames));
       await untilAtRest(window);
     }
   } finally {
@@ -48,15 +50,15 @@ async function playAll(): Promise<Map<string, number>> {
   return times;
 }
 
-let played: Promise<Map<string, number>> | undefined;
+let played: Promise<Map<string, number[]>> | undefined;
 
-/** 50 frames a second. */
+/** 50 frames a second. Others use this machine too, so that the slower turn says nothing of the game. */
 export const gameFrames: FeatureFigure[] = games.map((game) => ({
   name: `A frame of ${game}`,
   unit: 'ms',
   goal: { value: 20 },
   async measure() {
     played ??= playAll();
-    return (await played).get(game) ?? Number.NaN;
+    return Math.min(...(await played).get(game)!);
   },
 }));
