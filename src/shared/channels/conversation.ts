@@ -54,12 +54,12 @@ export type HistoryModeRequest = z.infer<typeof historyModeRequest>;
 
 export const conversationChannels = {
   'conversation:isAvailable': request({
-    roles: ['pet', 'settings'],
+    roles: ['pet'],
     method: 'isConversationAvailable',
     answers: type<boolean>(),
   }),
   'conversation:availability': push({
-    roles: ['pet', 'settings'],
+    roles: ['pet'],
     method: 'onConversationAvailabilityChanged',
     carries: type<boolean>(),
   }),

@@ -21,6 +21,8 @@ const storageEvents: readonly ConversationEvent['type'][] = [
   'mode-changed',
 ];
 
+const askAgainMs = 1000;
+
 /** What main has stored, as the window saw it last. */
 export function useStoredSettings() {
   const [stored, setStored] = useState<StoredSettings | null>(null);
@@ -29,10 +31,12 @@ export function useStoredSettings() {
 
   const reloadStorageStatus = useCallback(async () => {
     const request = ++storageRequests.current;
-    // Early after the start there is nothing to tell yet.
-    const isThere = await settingsApi.isConversationAvailable();
-    const status = isThere ? await settingsApi.getConversationStorageStatus() : null;
-    if (request === storageRequests.current) setStorage(status);
+    const isNewest = () => request === storageRequests.current;
+    // Early after the start free chat is not there yet, and waits for who has to unlock the keyring.
+    const status = await settingsApi.getConversationStorageStatus().catch(() => null);
+    if (!isNewest()) return;
+    setStorage(status);
+    if (!status) setTimeout(() => isNewest() && void reloadStorageStatus(), askAgainMs);
   }, []);
 
   const reloadSettings = useCallback(async () => {
@@ -51,15 +55,12 @@ export function useStoredSettings() {
   }, [reloadSettings]);
 
   useEffect(() => {
-    const ends = [
-      settingsApi.onConversationEvent(({ type }) => {
-        if (storageEvents.includes(type)) void reloadStorageStatus();
-      }),
-      settingsApi.onConversationAvailabilityChanged(() => void reloadStorageStatus()),
-    ];
+    const off = settingsApi.onConversationEvent(({ type }) => {
+      if (storageEvents.includes(type)) void reloadStorageStatus();
+    });
     return () => {
       storageRequests.current += 1;
-      for (const end of ends) end();
+      off();
     };
   }, [reloadStorageStatus]);
 
