@@ -32,7 +32,7 @@ export function useStoredSettings() {
   const reloadStorageStatus = useCallback(async () => {
     const request = ++storageRequests.current;
     const isNewest = () => request === storageRequests.current;
-    // Early after the start free chat is not there yet, and waits for who has to unlock the keyring.
+    // Free chat comes last at the start, and may wait until the user has unlocked the keyring.
     const status = await settingsApi.getConversationStorageStatus().catch(() => null);
     if (!isNewest()) return;
     setStorage(status);

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import type { ProviderPreset, ProviderTestResult, ProviderView } from '../../../../shared/config.ts';
 import { baseUrlProblem } from '../../../../shared/safeAddresses.ts';
 import { Button } from '../../kit/Button.tsx';
@@ -31,6 +31,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
   const [isTesting, setIsTesting] = useState(false);
   const [result, setResult] = useState<ProviderTestResult | null>(null);
   const modelListId = useId();
+  const buttons = useRef<HTMLDivElement>(null);
   const { id, hasKey } = provider;
   const apiKey = key.trim();
   const label = providerDisplayLabel(provider, language);
@@ -50,6 +51,8 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
     const problem = apiKey || hasKey ? baseUrlProblem(chosen.baseURL) : 'MISSING_API_KEY';
     if (problem) return setResult({ ok: false, error: { code: problem } });
     setIsTesting(true);
+    // Whoever has pressed Enter in the field above sees that it has begun.
+    bringIntoView(buttons.current);
     setResult(null);
     const answer = await settingsApi
       .testAndActivateProvider({ id, ...chosen, ...(apiKey && { apiKey }) })
@@ -154,7 +157,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
           </p>
         )}
       </div>
-      <div className="cluster">
+      <div ref={buttons} className="cluster">
         <Button look="primary" busy={isTesting} disabled={isTesting} onClick={test}>
           {isTesting ? texts.testingButton : active ? texts.retestButton : texts.testEnableButton}
         </Button>
