@@ -1,7 +1,9 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -54,4 +56,17 @@ test('a page reaches nothing but the calls of its own window', async () => {
   await expect(page.evaluate('api.moveWindow(1e9, 0), api.setPetWindowExpanded("wide")')).rejects.toThrow(
     'IPC 参数不合法',
   );
+});
+
+test.each([
+  ['a screen', {}, 'Start it from a desktop, or with "npm start"'],
+  ['its desktop host', { PATH: '' }, 'sudo apt-get install gjs'],
+])('without %s the pet says in a sentence what to do, and ends', async (_, environment, advice) => {
+  const home = await mkdtemp(join(tmpdir(), 'vantrel-'));
+  onTestFinished(() => rm(home, { recursive: true }));
+  const program = join(import.meta.dirname, '../out/main/index.js');
+  const env = { PATH: process.env.PATH, HOME: home, VANTREL_USER_DATA_DIR: home, ...environment };
+  const { stdout, stderr, status } = spawnSync(process.execPath, [program], { env, encoding: 'utf8' });
+  expect([status, stdout, stderr.trim().split('\n').length <= 2]).toEqual([1, '', true]);
+  expect(stderr).toContain(advice);
 });

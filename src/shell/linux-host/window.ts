@@ -6,7 +6,7 @@ import cairo from 'cairo';
 import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
 import { readCursor } from './displays.ts';
-import { contains, sameRectangle } from './geometry.ts';
+import { contains, sameRectangle, sameSize } from './geometry.ts';
 import type { Page } from './page.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
@@ -42,6 +42,8 @@ export class HostWindow {
   #turn = 0;
   #settling: number | null = null;
   #placedAt = 0;
+  /** Sixty moves a second need not tell it each time. */
+  #size: Size | undefined;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
     this.page = page;
@@ -189,9 +191,11 @@ export class HostWindow {
 
   #place(bounds: Rectangle): void {
     this.#placedAt = Date.now();
-    limitSize(this.#window, this.#options, bounds);
+    const hasSize = this.#size && sameSize(this.#size, bounds);
+    if (!hasSize) limitSize(this.#window, this.#options, bounds);
     this.#window.move(bounds.x, bounds.y);
-    this.#window.resize(bounds.width, bounds.height);
+    if (!hasSize) this.#window.resize(bounds.width, bounds.height);
+    this.#size = { width: bounds.width, height: bounds.height };
   }
 
   #settle(): void {
@@ -209,6 +213,7 @@ export class HostWindow {
         return GLib.SOURCE_REMOVE;
       }
       this.#state.bounds = bounds;
+      this.#size = bounds;
       this.#events.moved(this.#turn, bounds);
       return GLib.SOURCE_REMOVE;
     });
