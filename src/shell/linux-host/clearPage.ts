@@ -4,8 +4,8 @@ import cairo from 'cairo';
 import system from 'system';
 import { readSnapshot } from './pictures.ts';
 
-/** Pictures that are replaced stay in memory until the next collection. So many bytes of them may wait for it. */
-const mostWaste = 64 * 1024 * 1024;
+/** Pictures that are replaced stay in memory until the next collection. So much of them may wait for it. */
+const waste = { bytes: 16 * 1024 * 1024, pictures: 8 };
 
 /**
  * Shows a page that is partly clear. WebKit paints each change over what was there
@@ -84,8 +84,9 @@ export class ClearPage {
     const scale = this.#view.get_scale_factor();
     picture.setDeviceScale(scale, scale);
     this.#picture = picture;
-    this.#waste += picture.getWidth() * picture.getHeight() * 4;
-    if (this.#waste < mostWaste) return;
+    const bytes = picture.getWidth() * picture.getHeight() * 4;
+    this.#waste += bytes;
+    if (this.#waste < Math.max(waste.bytes, waste.pictures * bytes)) return;
     this.#waste = 0;
     system.gc();
   }

@@ -1,3 +1,4 @@
+import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import type Gtk from 'gi://Gtk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
@@ -85,6 +86,13 @@ export class Page {
 
   reload(): void {
     this.view.reload();
+  }
+
+  /** What is seen until the page has drawn itself. */
+  setBackground(colour: string): void {
+    const background = new Gdk.RGBA();
+    background.parse(colour);
+    this.view.set_background_color(background);
   }
 
   /** `message` is JSON. */

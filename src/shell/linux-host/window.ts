@@ -71,6 +71,7 @@ export class HostWindow {
         askPage: (size) => page.tell({ size }),
       });
     }
+    if (options.backgroundColor) page.setBackground(options.backgroundColor);
     window.add(page.view);
     page.view.show();
     window.connect('realize', () => {
