@@ -50,8 +50,7 @@ test('films last as long as the catalog says, to the millisecond', async () => {
   }
   for (const [path, length, plays] of films) {
     const { width, pageHeight, loop, delay = [] } = await sharp(join(shown, path), { animated: true }).metadata();
-    const size = path.includes('ambient-motion') ? 320 : 512;
-    expect([width, pageHeight, loop], path).toEqual([size, size, plays]);
+    expect([width, pageHeight, loop], path).toEqual([512, 512, plays]);
     expect(
       delay.reduce((sum, ms) => sum + ms),
       path,

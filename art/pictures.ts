@@ -43,7 +43,7 @@ export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, 
 
 export const pictures = new Map<string, Picture>();
 const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => pictures.set(path, { id, pose, size });
-const film = (path: string, id: CharacterId, clip: Clip, size = 512) => pictures.set(path, { id, clip, size });
+const film = (path: string, id: CharacterId, clip: Clip) => pictures.set(path, { id, clip, size: 512 });
 
 for (const id of knownCharacterIds) {
   const { renderer, reactions, ambientMotions, restScreen, football: frames } = frozenCharacterCatalog.characters[id];
@@ -59,7 +59,7 @@ for (const id of knownCharacterIds) {
   }
   // These play in the pet's own window only, and again and again.
   for (const motion of characterAmbientMotionIds)
-    film(ambientMotions[motion].animatedPath, id, { ...ambientClips[motion][id], slow: 60 }, 320);
+    film(ambientMotions[motion].animatedPath, id, { ...ambientClips[motion][id], slow: 100 });
   still(restScreen.back, id, poses.back[id]);
   still(restScreen.sideRight ?? restScreen.side, id, sideRight[id]);
   for (const [frame, pose] of Object.entries(football[id])) still(frames[frame as keyof FootballFrames]!, id, pose);
