@@ -55,10 +55,14 @@ test('each game is played from the press to the end, and the pet is home again',
       return longPressMode !== 'idle' && longPressMode;
     });
     played.push(mode);
-    if (mode !== 'toss') await pet.hand.move({ x: x - 90, y: y - 60 }, 300);
+    if (mode !== 'toss') {
+      await pet.hand.move({ x: x - 90, y: y - 60 }, 300);
+      await pet.hand.move({ x, y }, 300);
+    }
     await pet.hand.release(button);
     await untilAtRest(window);
     expect(await window.bounds(), mode).toEqual(home);
+    await until('the pet to take the mouse that rests on it', async () => !(await window.report()).clickThrough);
   }
   expect(played.toSorted()).toEqual([...longPressModeIds].sort());
 }, 120_000);

@@ -1,7 +1,7 @@
-import { useEffect } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { Off } from '../../../../shared/emitter.ts';
 import { idleMotionTiming } from '../character/petBehavior.ts';
-import { hitTestCharacter } from '../characterHitTest.ts';
+import { hitTestCharacter, onCharacterShapeChange } from '../characterHitTest.ts';
 import { petApi } from '../petApi.ts';
 import type { PetInteractionState } from './petInteractions.ts';
 
@@ -20,13 +20,38 @@ export function passthroughModeOf({ gesturePhase, scene, tossVisual, longPressMo
 }
 
 export function useMousePassthrough(enabled = true, mode: MousePassthroughMode = 'auto'): void {
+  const pointer = usePointerPlace();
   useEffect(() => {
-    if (enabled && mode === 'auto') return letClicksFallBeside(petApi.setIgnoreMouse);
+    if (enabled && mode === 'auto') return letClicksFallBeside(petApi.setIgnoreMouse, pointer);
     petApi.setIgnoreMouse(enabled && mode === 'ignore');
-  }, [enabled, mode]);
+  }, [enabled, mode, pointer]);
 }
 
-function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void): Off {
+interface Place {
+  x: number;
+  y: number;
+}
+
+/** Where the pointer is on the page, whatever the window does with its clicks. */
+function usePointerPlace(): RefObject<Place | null> {
+  const place = useRef<Place>(null);
+  useEffect(() => {
+    const attention = new AbortController();
+    const { signal } = attention;
+    const note = ({ clientX: x, clientY: y }: MouseEvent) => {
+      place.current = { x, y };
+    };
+    const forget = () => {
+      place.current = null;
+    };
+    addEventListener('mousemove', note, { signal, capture: true });
+    document.documentElement.addEventListener('mouseleave', forget, { signal });
+    return () => attention.abort();
+  }, []);
+  return place;
+}
+
+function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer: RefObject<Place | null>): Off {
   const attention = new AbortController();
   const { signal } = attention;
   let isIgnoring: boolean | undefined;
@@ -37,7 +62,7 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void): Off {
     if (next !== isIgnoring) setIgnoreMouse(next);
     isIgnoring = next;
   };
-  const isTaken = (x: number, y: number) => {
+  const isTaken = ({ x, y }: Place) => {
     const element = document.elementFromPoint(x, y);
     return element?.closest(clickable) != null || hitTestCharacter(x, y, () => element?.closest('.pet-drag') != null);
   };
@@ -49,8 +74,12 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void): Off {
     }, passthroughReleaseDelayMs);
   };
 
-  ignore(true);
-  addEventListener('mousemove', ({ clientX, clientY }) => ignore(!isHeld && !isTaken(clientX, clientY)), { signal });
+  const look = () => ignore(!isHeld && !(pointer.current && isTaken(pointer.current)));
+  look();
+  addEventListener('mousemove', look, { signal });
+  // A pet that comes home or wakes up may find the pointer resting on it.
+  addEventListener('resize', look, { signal });
+  signal.addEventListener('abort', onCharacterShapeChange(look));
   addEventListener(
     'pointerdown',
     ({ button, target }) => {

@@ -86,16 +86,18 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     this.#start = start;
     this.#pointer = start.pointer;
     this.#held = mode.begin(this.#moment());
-    if (mode.hint && start.isFirstTime) {
-      this.#hint = mode.hint.text;
-      start.turn.after(mode.hint.milliseconds, () => this.#hideHint());
-    }
+    if (mode.hint && start.isFirstTime) this.#hint = mode.hint.text;
     this.#showHeld();
     if (!mode.lift) return;
     this.#lift = new Lift(host.api, mode.lift);
     start.turn.when(
       this.#lift.answer,
-      (answer) => this.#enterStage(answer) && this.#showHeld(),
+      (answer) => {
+        if (!this.#enterStage(answer)) return;
+        this.#showHeld();
+        // Nobody could read it before.
+        if (this.#hint) start.turn.after(mode.hint!.milliseconds, () => this.#hideHint());
+      },
       () => host.giveUp(),
     );
   }
