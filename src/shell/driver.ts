@@ -95,7 +95,9 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
 
   const serve = (socket: Socket): void => {
     socket.on('error', () => {});
-    readLines(socket, async (line) => socket.write(`${JSON.stringify(await answer(line))}\n`));
+    readLines(socket, (line) => {
+      void answer(line).then((reply) => socket.write(`${JSON.stringify(reply)}\n`));
+    });
   };
 
   rmSync(path, { force: true });

@@ -30,7 +30,7 @@ export interface ConversationRuntimeBundle {
   storage: Pick<
     ConversationPort,
     'setMode' | 'clearAll' | 'useTemporaryFallback' | 'disablePreservingHistory' | 'disableAndClear'
-  > & { getStatus(): HistoryStorageStatus; shutdown(): void | Promise<void> };
+  > & { getStatus(): HistoryStorageStatus; shutdown(): void };
 }
 
 interface ConversationWindow {
@@ -188,7 +188,7 @@ export class ConversationAdapter implements ConversationPort {
     try {
       await this.#window.close();
     } finally {
-      await storage.shutdown();
+      storage.shutdown();
     }
   }
 }

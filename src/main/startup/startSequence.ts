@@ -43,11 +43,11 @@ export class StartSequence {
 
   async #runSteps<Application>(steps: readonly StartStep<Application>[], application: Application): Promise<void> {
     for (const step of steps) {
-      if (this.#stopping) return;
+      if (this.#stopping !== undefined) return;
       await this.#guard(step.name, async () => {
         const end = await step(application);
         if (!end) return;
-        if (this.#stopping) await end();
+        if (this.#stopping !== undefined) await end();
         else this.#ends.unshift({ name: step.name, end });
       });
     }

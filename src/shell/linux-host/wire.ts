@@ -38,7 +38,7 @@ export class Wire<Theirs extends Callable<Theirs>, Ours extends Callable<Ours>> 
 
   receive(line: string): void {
     const message = JSON.parse(line) as Call | Answer;
-    if (typeof message[0] === 'string') this.#serve(message as Call);
+    if (typeof message[0] === 'string') void this.#serve(message as Call);
     else this.#settle(message as Answer);
   }
 

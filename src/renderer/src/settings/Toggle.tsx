@@ -1,8 +1,8 @@
-import { type ReactNode, useId } from 'react';
+import { useId } from 'react';
 
 interface ToggleProps {
   label: string;
-  children?: ReactNode;
+  children?: string;
   checked: boolean;
   disabled?: boolean;
   onChange: (checked: boolean) => void;
