@@ -11,8 +11,8 @@ import {
   type LiftStartResult,
 } from '../../shared/petWindow.ts';
 import { frameMs } from './dockPatrol.ts';
+import { createGameStage } from './gameStage.ts';
 import { layoutSizes } from './layouts.ts';
-import { createShotPutStage } from './liftStage.ts';
 import { describePlace, isReachable, type RememberedPlace } from './remembering.ts';
 import { type PetTossPlan, planPetToss, tossFrame } from './toss/plan.ts';
 import type { LiftSample } from './toss/release.ts';
@@ -52,7 +52,7 @@ export class PetLift {
     const home = describePlace(pet.window.getBounds(), pet.edge, pet.workAreas());
     const homeBounds = { x: home.x, y: home.y, ...layoutSizes.compact };
     const area = pet.workAreaMatching(homeBounds);
-    const stage = mode === 'toss' ? null : createShotPutStage(area, home, home.edge);
+    const stage = mode === 'toss' ? null : createGameStage(area, home, home.edge);
 
     this.#lift = { mode, startedAt: this.#clock.now(), home, samples: [] };
     pet.activity = 'lifted';

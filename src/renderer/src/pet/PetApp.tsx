@@ -4,8 +4,8 @@ import { petTexts } from '../../../shared/i18n/pet.ts';
 import { useLanguage } from '../kit/language.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { characterPlace } from './characterPlace.ts';
-import { Dock } from './composer/Dock.tsx';
-import { useDockComposer } from './composer/useDockComposer.ts';
+import { ChatField } from './composer/ChatField.tsx';
+import { useComposer } from './composer/useComposer.ts';
 import { passthroughModeOf, useMousePassthrough } from './gestures/mousePassthrough.ts';
 import { useHand } from './gestures/useHand.ts';
 import { usePetState } from './gestures/usePetInteractions.ts';
@@ -36,7 +36,7 @@ export function PetApp() {
   const { bubbles, conversation, reminders, replies, profile, reactions } = voice;
   const { characterId, petName, dockMode } = profile.state;
   const { status, proactivePrompt } = conversation.state;
-  const composer = useDockComposer();
+  const composer = useComposer();
   const card = useReminderProposalFlow(conversation.send);
   const fileDrop = useFileDrop(replies);
   const isNeeded = fileDrop.isActive || card.isOpen || reminders.first !== undefined;
@@ -47,9 +47,9 @@ export function PetApp() {
   // What can be seen of it where it is now.
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
   const isTalking = shown !== null || card.isOpen;
-  const hasDock = !place.isDocked && conversation.state.available;
+  const hasChatField = !place.isDocked && conversation.state.available;
   const isActing = isHeld || isPlaying || fileDrop.isActive || reactions.request !== null;
-  const isRevealed = isTalking || isActing || (hasDock && composer.visual === 'composer');
+  const isRevealed = isTalking || isActing || (hasChatField && composer.visual === 'composer');
   const reveal = isRevealed ? 'revealed' : hand.isHovering ? 'noticing' : 'peeking';
   const isResting = reveal === 'peeking' && !hand.isShaken && !reminders.first && status === 'idle';
   const isWalking = useDockPatrol({
@@ -119,8 +119,8 @@ export function PetApp() {
         {...hand.bindings}
       />
       <PetStage {...{ pet, characterId, language }} />
-      <Dock
-        isOffered={hasDock}
+      <ChatField
+        isOffered={hasChatField}
         {...{ composer, language, petName }}
         disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
         onSend={say}

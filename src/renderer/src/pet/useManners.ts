@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import type { ProactiveUiBusy } from '../../../shared/proactive.ts';
 import type { DockMode } from '../../../shared/values.ts';
-import type { DockComposer } from './composer/useDockComposer.ts';
+import type { Composer } from './composer/useComposer.ts';
 import { petApi } from './petApi.ts';
 
 /** The composer follows the user's choice and steps aside for everything that moves the pet. */
 export function useComposerManners(
-  composer: DockComposer,
+  composer: Composer,
   { dockMode, hasMoved, isDocked }: { dockMode: DockMode; hasMoved: boolean; isDocked: boolean },
 ): void {
   useEffect(() => composer.setMode(dockMode), [composer, dockMode]);

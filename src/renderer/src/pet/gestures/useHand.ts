@@ -1,5 +1,5 @@
 import { type PointerEvent, useState } from 'react';
-import type { DockComposer } from '../composer/useDockComposer.ts';
+import type { Composer } from '../composer/useComposer.ts';
 import type { PetPlace } from '../petPlace.ts';
 import type { Voice } from '../speech/useVoice.ts';
 import { useDeferredAction } from '../timing/useDeferredAction.ts';
@@ -9,7 +9,7 @@ import { isAtPlay, usePetInteractions, usePetState } from './usePetInteractions.
 interface HandSurroundings {
   place: PetPlace;
   voice: Voice;
-  composer: DockComposer;
+  composer: Composer;
   /** Something waits for the user, who needs the pet where it is. */
   isNeeded: boolean;
 }

@@ -6,7 +6,7 @@ import type { TapReply } from '../../../../shared/proactive.ts';
 import { type CharacterId, type Language, maxArchiveItems } from '../../../../shared/values.ts';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
-import type { DockComposer } from '../composer/useDockComposer.ts';
+import type { Composer } from '../composer/useComposer.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 import { graphemesIn } from './graphemes.ts';
 
@@ -41,7 +41,7 @@ export class PetReplies {
   }
 
   /** A tap puts away what is open first, and only then makes the pet talk. */
-  answerTap(composer: Pick<DockComposer, 'isOpened' | 'close'>): void {
+  answerTap(composer: Pick<Composer, 'isOpened' | 'close'>): void {
     const { bubbles, conversation } = this.#around;
     const kind = bubbles.active?.descriptor.kind;
     if (kind === 'personalReminder') return;

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { onReducedMotionChange, pageTime, prefersReducedMotion } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
-import { DockPatrol, type DockPatrolSurroundings, dockPatrolTiming } from './dockPatrol.ts';
+import { dockPatrolTiming, type PatrolSurroundings, PatrolTimes } from './patrolTimes.ts';
 
-interface DockPatrolOptions extends Partial<Pick<DockPatrolSurroundings, 'random' | 'timing'>> {
+interface DockPatrolOptions extends Partial<Pick<PatrolSurroundings, 'random' | 'timing'>> {
   docked: boolean;
   eligible: boolean;
   /** How often somebody has turned to the pet. */
@@ -20,7 +20,7 @@ export function useDockPatrol({
 }: DockPatrolOptions) {
   const [active, setActive] = useState(false);
   const [patrol] = useState(
-    () => new DockPatrol({ api: petApi, time: pageTime, random, timing, show: (isWalking) => setActive(isWalking) }),
+    () => new PatrolTimes({ api: petApi, time: pageTime, random, timing, show: (isWalking) => setActive(isWalking) }),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the pet ends its lap
   useEffect(() => {

@@ -1,16 +1,16 @@
-import './dock.css';
+import './chatField.css';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { maxChatTextChars } from '../../../../shared/conversation.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
-import type { DockComposer } from './useDockComposer.ts';
+import type { Composer } from './useComposer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
 
-interface DockProps {
+interface ChatFieldProps {
   /** Without its place the composer keeps what was begun. */
   isOffered: boolean;
-  composer: DockComposer;
+  composer: Composer;
   language: Language;
   petName: string;
   /** The pet is answering, or asks something first. */
@@ -21,7 +21,7 @@ interface DockProps {
 }
 
 /** The place below the pet where the user speaks to it. */
-export function Dock({ isOffered, composer, language, petName, disabled, onSend, onFocusChange }: DockProps) {
+export function ChatField({ isOffered, composer, language, petName, disabled, onSend, onFocusChange }: ChatFieldProps) {
   const texts = petTexts[language];
   const [text, setText] = useState('');
   const { mode, phase } = composer.state;

@@ -1,7 +1,7 @@
 import type { DockMode } from '../../../../shared/values.ts';
 
 /** The chat input below the pet: always open, or folded into a button until it is wanted. */
-export interface DockComposerState {
+export interface ComposerState {
   mode: DockMode;
   phase: 'collapsed' | 'expanded';
   hasDraft: boolean;
@@ -14,7 +14,7 @@ export interface DockComposerState {
   generation: number;
 }
 
-export type DockComposerEvent =
+export type ComposerEvent =
   | { type: 'open' | 'close' | 'window-blur' }
   | { type: 'draft-changed'; hasDraft: boolean }
   | { type: 'composition-changed'; composing: boolean }
@@ -26,7 +26,7 @@ export type DockComposerEvent =
 /** Time for one more thought after a message was sent. */
 export const foldDelayMs = 1500;
 
-export const createDockComposer = (mode: DockMode = 'compact'): DockComposerState => ({
+export const createComposer = (mode: DockMode = 'compact'): ComposerState => ({
   mode,
   phase: 'collapsed',
   hasDraft: false,
@@ -36,7 +36,7 @@ export const createDockComposer = (mode: DockMode = 'compact'): DockComposerStat
   generation: 1,
 });
 
-export function dockComposerReducer(state: DockComposerState, event: DockComposerEvent): DockComposerState {
+export function composerReducer(state: ComposerState, event: ComposerEvent): ComposerState {
   const { mode, phase, hasDraft, composing, collapseDeadline } = state;
   switch (event.type) {
     case 'open':
@@ -65,18 +65,18 @@ export function dockComposerReducer(state: DockComposerState, event: DockCompose
   }
 }
 
-const withDeadline = (state: DockComposerState, collapseDeadline: number | null): DockComposerState => ({
+const withDeadline = (state: ComposerState, collapseDeadline: number | null): ComposerState => ({
   ...state,
   collapseDeadline,
   generation: state.generation + 1,
 });
 
-const collapse = (state: DockComposerState): DockComposerState => ({
+const collapse = (state: ComposerState): ComposerState => ({
   ...withDeadline(state, null),
   phase: 'collapsed',
   composing: false,
 });
 
 /** Whoever goes on writing keeps the composer open. */
-const stayFor = (isWriting: boolean, state: DockComposerState): DockComposerState =>
+const stayFor = (isWriting: boolean, state: ComposerState): ComposerState =>
   isWriting && state.collapseDeadline !== null ? withDeadline(state, null) : state;

@@ -2,19 +2,14 @@ import { type Clock, systemClock } from '../../../../shared/clock.ts';
 import type { Off } from '../../../../shared/emitter.ts';
 import type { DockMode } from '../../../../shared/values.ts';
 import { Live, useLive } from '../../kit/live.ts';
-import {
-  createDockComposer,
-  type DockComposerEvent,
-  type DockComposerState,
-  dockComposerReducer,
-} from './dockComposer.ts';
+import { type ComposerEvent, type ComposerState, composerReducer, createComposer } from './composerState.ts';
 
-export class DockComposer extends Live<DockComposerState> {
+export class Composer extends Live<ComposerState> {
   readonly #clock: Clock;
   #disarm: Off = () => {};
 
   constructor(clock: Clock, mode?: DockMode) {
-    super(createDockComposer(mode));
+    super(createComposer(mode));
     this.#clock = clock;
   }
 
@@ -46,9 +41,9 @@ export class DockComposer extends Live<DockComposerState> {
   readonly setMode = (mode: DockMode): void => this.#apply({ type: 'mode-changed', mode });
   readonly notifySent = (): void => this.#apply({ type: 'sent', now: this.#clock.now() });
 
-  #apply(event: DockComposerEvent): void {
+  #apply(event: ComposerEvent): void {
     const { generation } = this.state;
-    this.become(dockComposerReducer(this.state, event));
+    this.become(composerReducer(this.state, event));
     if (this.state.generation !== generation) this.#arm();
   }
 
@@ -64,4 +59,4 @@ export class DockComposer extends Live<DockComposerState> {
   }
 }
 
-export const useDockComposer = (mode?: DockMode) => useLive(() => new DockComposer(systemClock, mode));
+export const useComposer = (mode?: DockMode) => useLive(() => new Composer(systemClock, mode));

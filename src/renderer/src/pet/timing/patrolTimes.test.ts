@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
-import { DockPatrol, dockPatrolTiming } from './dockPatrol.ts';
+import { dockPatrolTiming, PatrolTimes } from './patrolTimes.ts';
 
 const minute = 60_000;
 
@@ -9,7 +9,7 @@ function dockedPet(lap = { started: true, completed: true }) {
   const clock = new ManualClock();
   const walks: number[] = [];
   const ended: string[] = [];
-  const patrol = new DockPatrol({
+  const patrol = new PatrolTimes({
     api: {
       startPetDockPatrol: () => {
         walks.push(clock.now());

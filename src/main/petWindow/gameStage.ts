@@ -13,13 +13,13 @@ const homeAnchorOffsets: Readonly<Record<DockEdge, Point>> = {
   bottom: { x: 160, y: 168.5 },
 };
 
-export interface ShotPutStage {
+export interface GameStage {
   stageBounds: Rectangle;
   presentation: PetStage;
 }
 
 /** The stage of every game that needs the whole screen. */
-export function createShotPutStage({ id, ...stageBounds }: WorkArea, home: Point, homeEdge: DockEdge): ShotPutStage {
+export function createGameStage({ id, ...stageBounds }: WorkArea, home: Point, homeEdge: DockEdge): GameStage {
   const { x, y, width, height } = stageBounds;
   if (![id, x, y, width, height, home.x, home.y].every(Number.isFinite) || width <= 0 || height <= 0) {
     throw new RangeError('shot-put stage bounds must be finite and positive');

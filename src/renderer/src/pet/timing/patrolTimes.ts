@@ -13,7 +13,7 @@ export const dockPatrolTiming = {
   hourlyLimit: 4,
 };
 
-export interface DockPatrolSurroundings {
+export interface PatrolSurroundings {
   api: Pick<PetApi, 'startPetDockPatrol' | 'cancelPetDockPatrol'>;
   time: PageTime;
   random(): number;
@@ -22,15 +22,15 @@ export interface DockPatrolSurroundings {
   show(active: boolean): void;
 }
 
-export class DockPatrol {
-  readonly #around: DockPatrolSurroundings;
+export class PatrolTimes {
+  readonly #around: PatrolSurroundings;
   readonly #turns: Turns;
   /** When the last laps ended. */
   #laps: number[] = [];
   #mayWalk = false;
   #isWalking = false;
 
-  constructor(around: DockPatrolSurroundings) {
+  constructor(around: PatrolSurroundings) {
     this.#around = around;
     this.#turns = new Turns(around.time);
   }
