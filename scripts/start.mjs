@@ -1,18 +1,44 @@
-/** `npm start`: sets up what is missing and shows the pet, also on a machine without a screen. */
+/**
+ * `npm start`: sets up what is missing and shows the pet, also on a machine without a screen.
+ * `npm run dev`: the same, with pages that follow every change of their sources.
+ */
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { root, run, say, setUp } from './setup.mjs';
+
+const pagesFlag = '--live-pages';
+const petArguments = process.argv.slice(2).filter((argument) => argument !== pagesFlag);
 
 await run(async () => {
   const hasScreen = Boolean(process.env.DISPLAY);
   if (hasScreen) setUp('desktop');
   else setUp('desktop', 'virtualScreen');
-  return hasScreen ? startPet(process.env) : startOnVirtualScreen();
+  const show = () => (hasScreen ? startPet(process.env) : startOnVirtualScreen());
+  return process.argv.includes(pagesFlag) ? withLivePages(show) : show();
 });
+
+/** @param {() => Promise<number>} show @returns {Promise<number>} */
+async function withLivePages(show) {
+  const server = spawn('vite', ['--host', '127.0.0.1'], { cwd: root, stdio: ['ignore', 'pipe', 'inherit'] });
+  try {
+    process.env.VANTREL_RENDERER_URL = await new Promise((resolve, reject) => {
+      let output = '';
+      server.stdout.setEncoding('utf8').on('data', (text) => {
+        output += text;
+        const [address] = output.match(/http:\/\/127\.0\.0\.1:\d+\//) ?? [];
+        if (address) resolve(address);
+      });
+      server.on('error', reject).on('close', () => reject(new Error(`The pages are not served.\n${output}`)));
+    });
+    return await show();
+  } finally {
+    server.kill();
+  }
+}
 
 /** @param {NodeJS.ProcessEnv} environment @returns {Promise<number>} */
 function startPet(environment) {
-  const pet = spawn('node', [join(root, 'out/main/index.js'), ...process.argv.slice(2)], {
+  const pet = spawn('node', [join(root, 'out/main/index.js'), ...petArguments], {
     env: environment,
     stdio: 'inherit',
   });
