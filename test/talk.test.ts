@@ -109,3 +109,12 @@ test('nothing is written before the user was asked; then the talk goes on where 
       .slice(-3),
   ).toEqual(['I am called Zephyrine', 'Nice to meet you', 'What am I called?']);
 });
+
+test('what the pet cannot take stays where it was typed, until it can', async () => {
+  const pet = await startPet();
+  const page = await pet.window('pet');
+  const typed = () => page.evaluate<string>(`document.querySelector('.dock input').value`);
+  await say(pet, 'Who are you?');
+  await page.see(/^😖 No model configured yet/);
+  expect(await typed()).toBe('Who are you?');
+});

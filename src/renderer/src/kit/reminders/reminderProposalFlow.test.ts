@@ -32,7 +32,7 @@ function composer() {
       discardReminderProposal: () => (says.fails ? Promise.reject(new Error('gone')) : Promise.resolve(false)),
       bypassReminderProposal: () => answer({ grant: { token: 't', text: 'tea at 7', expiresAt: '' } }),
     },
-    (...text) => {
+    async (...text) => {
       sent.push(text);
       return says.takesChat;
     },

@@ -25,8 +25,8 @@ type ReminderApi = Pick<
 >;
 type UpdateRequest = Parameters<PetApi['updateReminderProposal']>[0];
 
-/** True when the text was taken as chat. */
-export type SendAsChat = (text: string, reminderBypassToken?: string) => boolean | Promise<boolean>;
+/** True when the text was taken as chat. Any other text stays with the composer. */
+export type SendAsChat = (text: string, reminderBypassToken?: string) => Promise<boolean>;
 
 const invalidRequest: AppErrorPayload = { code: 'REMINDER_INVALID_REQUEST' };
 

@@ -29,12 +29,13 @@ async function chattingPet() {
 
 test('a request keeps its bubble from the first thought to the last word, wherever it was asked', async () => {
   const { main, conversation, thought, hear } = await chattingPet();
-  expect([conversation.send('  '), conversation.send(' hi '), conversation.send('more')]).toEqual([false, true, false]);
+  const areTaken = Promise.all(['  ', ' hi ', 'more'].map((text) => conversation.send(text)));
   expect(main.sent).toEqual([{ text: 'hi' }]);
   expect(conversation.state).toMatchObject({ status: 'thinking', presentationKey: 'request:local:1' });
   main.grow('Hel');
   main.grow('lo');
   await hear();
+  expect(await areTaken).toEqual([false, true, false]);
   expect(conversation.state).toMatchObject({ status: 'streaming', presentationKey: 'request:local:1', reply: 'Hello' });
   main.end('request-completed');
   expect(conversation.state).toMatchObject({ status: 'idle', presentationKey: 'request:local:1', reply: 'Hello' });
@@ -53,12 +54,13 @@ test('a question that the pet asked is answered by the next text, and waits if t
   const { main, conversation, hear, prompt } = await chattingPet();
   prompt('q', 'conversation_seed');
   main.begin('wechat');
-  conversation.send('yes');
+  const isTaken = conversation.send('yes');
   expect(conversation.state.proactivePrompt).toBe(null);
   await hear();
+  expect(await isTaken).toBe(false);
   expect(conversation.state).toMatchObject({ status: 'error', proactivePrompt: { id: 'q' } });
   main.end('request-completed');
-  conversation.send('yes');
+  void conversation.send('yes');
   main.end('request-failed');
   await hear();
   expect(conversation.state).toMatchObject({ status: 'error', proactivePrompt: null });
@@ -75,6 +77,6 @@ test('what the pet said of its own accord ends with its time, and main hears of 
   expect(conversation.state.proactivePrompt?.id).toBe('line');
   clock.advance(60_000);
   prompt('next', 'ambient_line');
-  conversation.send('hi');
+  void conversation.send('hi');
   expect([conversation.state.proactivePrompt, main.dismissed]).toEqual([null, ['line', 'next']]);
 });

@@ -82,8 +82,8 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     };
   }
 
-  /** True when the text is on its way. */
-  readonly send = (text: string, reminderBypassToken?: string): boolean => {
+  /** True when main has taken the text. Any other still belongs to whoever typed it. */
+  readonly send = async (text: string, reminderBypassToken?: string): Promise<boolean> => {
     const trimmed = text.trim();
     if (!trimmed || !this.#isFree()) return false;
     const prompt = this.state.proactivePrompt;
@@ -98,15 +98,14 @@ export class DesktopConversation extends Live<DesktopConversationState> {
       ...(reminderBypassToken && { reminderBypassToken }),
       ...(seed && { proactivePromptId: seed.id }),
     };
-    this.#await(local, this.#around.api.sendConversation(request));
-    return true;
+    return this.#await(local, this.#around.api.sendConversation(request));
   };
 
   /** The pet presents itself. */
   readonly introduce = (): void => {
     if (!this.#isFree()) return;
     this.dismissProactivePrompt();
-    this.#await(this.#begin(), this.#around.api.introduceConversation());
+    void this.#await(this.#begin(), this.#around.api.introduceConversation());
   };
 
   readonly cancel = (): void => {
@@ -142,24 +141,22 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     return this.#lastLocal;
   }
 
-  #await(local: number, answer: Promise<Answer>): void {
-    const fail = (error: AppErrorPayload) => {
-      if (local !== this.#lastLocal) return;
-      this.#end();
-      this.#restoreSeed();
-      this.#show({ error, status: 'error' });
-    };
-    answer.then(
-      (result) => {
-        if (!result.ok) fail(result.error);
-        // Usually the event that it has begun comes first. Without that, it may be over unseen.
-        else if (local === this.#pending) {
-          this.#follow(result.requestId);
-          this.#readSnapshot();
-        }
-      },
-      () => fail(chatFailed),
-    );
+  async #await(local: number, answer: Promise<Answer>): Promise<boolean> {
+    const result = await answer.catch(() => ({ ok: false, error: chatFailed }) as const);
+    if (!result.ok) {
+      if (local === this.#lastLocal) {
+        this.#end();
+        this.#restoreSeed();
+        this.#show({ error: result.error, status: 'error' });
+      }
+      return false;
+    }
+    // Usually the event that it has begun comes first. Without that, it may be over unseen.
+    if (local === this.#pending) {
+      this.#follow(result.requestId);
+      this.#readSnapshot();
+    }
+    return true;
   }
 
   #follow(requestId: string | null): void {

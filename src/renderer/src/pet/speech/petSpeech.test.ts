@@ -178,10 +178,11 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
         void page.reminders.answer(page.reminders.first.occurrenceId, 'complete');
         await page.hearAll();
       }
-      expect(conversation.send('Are you there?')).toBe(true);
+      const isTaken = conversation.send('Are you there?');
       await page.settle();
       expect(bubbles.active?.descriptor.kind).toBe('thinking');
       await page.hearAll();
+      expect(await isTaken).toBe(true);
       main.grow('Always');
       steps.remind!(page);
       await page.hearAll();
