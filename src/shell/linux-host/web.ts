@@ -32,6 +32,8 @@ export class Web {
   readonly #programFolder: string;
   /** An empty page whose process is on its way before the first window is asked for. */
   #spare: Sheet | undefined;
+  /** The page of the last clear window. */
+  #clear: WebKit2.WebView | undefined;
 
   /** `programFolder` holds this program and the scripts that run inside of pages. */
   constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
@@ -43,9 +45,11 @@ export class Web {
     this.#spare.view.load_uri(emptyPage);
   }
 
-  createPage({ bridge, devTools = false }: Pick<WindowOptions, 'bridge' | 'devTools'>, events: PageEvents): Page {
-    const { view, content } = this.#spare ?? this.#createSheet();
+  createPage({ bridge, devTools = false, transparent = false }: WindowOptions, events: PageEvents): Page {
+    // Clear windows are small and belong together: one process for all of them takes half the memory.
+    const { view, content } = this.#spare ?? this.#createSheet(transparent ? this.#clear : undefined);
     this.#spare = undefined;
+    if (transparent) this.#rememberClear(view);
     const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
     const { START } = WebKit2.UserScriptInjectionTime;
     const own = (name: string) => read(`${this.#programFolder}/${name}.js`);
@@ -59,14 +63,23 @@ export class Web {
     return page;
   }
 
-  #createSheet(): Sheet {
+  /** The page lives in the process of the related one, if there is one. */
+  #createSheet(related?: WebKit2.WebView): Sheet {
     const content = new WebKit2.UserContentManager();
     const view = new WebKit2.WebView({
       web_context: this.#context,
       user_content_manager: content,
       settings: this.#settings,
+      ...(related && { related_view: related }),
     });
     return { view, content };
+  }
+
+  #rememberClear(view: WebKit2.WebView): void {
+    this.#clear = view;
+    view.connect('destroy', () => {
+      if (this.#clear === view) this.#clear = undefined;
+    });
   }
 
   /** An address that main answers. */
