@@ -26,6 +26,9 @@ export abstract class Live<State> {
   }
 }
 
+/** Some models speak faster than anybody can draw. */
+export const frameMs = 16;
+
 /** Passes on the first change at once, and those that follow within that time together. */
 const paced =
   (subscribe: Live<unknown>['onChange'], milliseconds: number): typeof subscribe =>

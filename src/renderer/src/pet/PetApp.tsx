@@ -60,12 +60,7 @@ export function PetApp() {
   const isOnPatrol = isWalking || place.state?.patrolling === true;
   const isPromptShown = proactivePrompt && shown?.descriptor.sourceKey === promptKey(proactivePrompt.id);
 
-  useSpeaking(voice, {
-    language,
-    edge: place.state?.edge ?? null,
-    isInteractive,
-    isDistracted: card.isOpen || reactions.request !== null,
-  });
+  useSpeaking(voice, { place, card, pet });
   usePromptReaction(reactions, isInteractive && isPromptShown ? proactivePrompt : null);
   useComposerManners(composer, { dockMode, hasMoved, isDocked: place.isDocked });
   useRoomForWords({ isTalking: isTalking && !hasMoved, isFixed: isHeld || isPlaying });

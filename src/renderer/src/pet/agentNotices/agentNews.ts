@@ -2,9 +2,9 @@ import type { AgentActivity, AgentRuntimeOverview } from '../../../../shared/age
 import type { ApplicationRuntimeOverview } from '../../../../shared/applicationRuntime.ts';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { Off } from '../../../../shared/emitter.ts';
-import { petTexts } from '../../../../shared/i18n/pet.ts';
-import type { Language, PetAction } from '../../../../shared/values.ts';
-import type { BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
+import type { PetTexts } from '../../../../shared/i18n/pet.ts';
+import type { PetAction } from '../../../../shared/values.ts';
+import type { BubblePresentation } from '../bubbles/bubbleKinds.tsx';
 import { type AgentNoticeEvent, diffAgentRuntimeOverview } from './agentNotices.ts';
 
 const activityReactions = {
@@ -99,8 +99,7 @@ export class AgentNews {
     this.#around.show({
       sourceKey: `agent-pet-action:${eventId}`,
       kind: 'agentStatus',
-      text: (language) => petTexts[language].agentPetActionReply(action),
-      agentStatus: petActionStatus,
+      about: { text: (texts) => texts.agentPetActionReply(action), status: petActionStatus },
     });
   }
 
@@ -130,7 +129,7 @@ export class AgentNews {
   }
 }
 
-const petActionStatus = (language: Language) => ({
+const petActionStatus = (texts: PetTexts) => ({
   tone: 'action' as const,
   sources: [
     {
@@ -138,10 +137,10 @@ const petActionStatus = (language: Language) => ({
       runtime: 'dsh' as const,
       surface: 'dsh_web' as const,
       confidence: 'verified' as const,
-      label: petTexts[language].agentRuntimeSourceLabel('dsh_web', 'verified'),
+      label: texts.agentRuntimeSourceLabel('dsh_web', 'verified'),
       sessionLabel: null,
     },
   ],
-  statusLabel: petTexts[language].agentPetActionStatus,
+  statusLabel: texts.agentPetActionStatus,
   groupLabel: null,
 });

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRuntimeOverview, AgentSurface } from '../../../../shared/agentRuntime.ts';
 import { ManualClock } from '../../../../shared/clock.ts';
+import { petTexts } from '../../../../shared/i18n/pet.ts';
 import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.ts';
-import type { BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
 import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import { AgentNews } from './agentNews.ts';
 import { ordinalLabel } from './agentSessionAliases.ts';
@@ -59,10 +59,11 @@ function workingPet() {
     clock.advance(400);
     if (bubbles.active) bubbles.dismissActive();
     teller.tellNext(true);
-    const { text, agentStatus } = (bubbles.active?.descriptor ?? {}) as Partial<BubblePresentation>;
-    const { statusLabel, groupLabel, sources = [] } = agentStatus?.('en') ?? {};
+    const said = bubbles.active?.descriptor;
+    if (said?.kind !== 'agentStatus') return null;
+    const { statusLabel, groupLabel, sources } = said.about.status(petTexts.en);
     const from = sources.map(({ label, sessionLabel }) => [label, sessionLabel].filter(Boolean).join(' '));
-    return typeof text === 'function' ? [statusLabel, groupLabel, ...from] : null;
+    return [statusLabel, groupLabel, ...from];
   };
   return { clock, bubbles, notices, news, reactions, next, pet };
 }

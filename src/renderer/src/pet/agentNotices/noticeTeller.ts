@@ -1,5 +1,4 @@
-import { petTexts } from '../../../../shared/i18n/pet.ts';
-import type { Language } from '../../../../shared/values.ts';
+import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { AgentStatusPresentation, AgentStatusSource } from '../bubbles/agentStatus.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import { type AgentNoticeSource, type AgentRuntimeNotice, defaultAgentSurface } from './agentNotices.ts';
@@ -34,8 +33,10 @@ export class NoticeTeller {
     this.#bubbles.show({
       sourceKey: this.#told.sourceKey,
       kind: 'agentStatus',
-      text: (language) => petTexts[language].agentRuntimeNotice(activity, sources.length),
-      agentStatus: (language) => presentationOf(notice, letters, language),
+      about: {
+        text: (texts) => texts.agentRuntimeNotice(activity, sources.length),
+        status: (texts) => presentationOf(notice, letters, texts),
+      },
       businessExpiresAt,
     });
   }
@@ -44,12 +45,11 @@ export class NoticeTeller {
 function presentationOf(
   { activity, sources }: AgentRuntimeNotice,
   letters: readonly (string | null)[],
-  language: Language,
+  texts: PetTexts,
 ): AgentStatusPresentation {
-  const texts = petTexts[language];
   return {
     tone: activity,
-    sources: sources.map((source, index) => rowOf(source, letters[index] ?? null, language)),
+    sources: sources.map((source, index) => rowOf(source, letters[index] ?? null, texts)),
     statusLabel: texts.agentRuntimeStatusLabel(activity),
     groupLabel: sources.length > 1 ? texts.agentRuntimeGroupLabel(sources.length, letters.every(Boolean)) : null,
   };
@@ -58,9 +58,8 @@ function presentationOf(
 function rowOf(
   { runtime, source, session }: AgentNoticeSource,
   letter: string | null,
-  language: Language,
+  texts: PetTexts,
 ): AgentStatusSource {
-  const texts = petTexts[language];
   const { surface, surfaceConfidence: confidence } = source ?? {
     surface: defaultAgentSurface[runtime],
     surfaceConfidence: 'unknown',

@@ -1,4 +1,4 @@
-import type { BubbleKind } from './bubbleLifecycle.ts';
+import type { BubbleKind } from './bubbleKinds.tsx';
 import { useBeat } from './useBeat.ts';
 
 const loopMs = 1050;

@@ -2,7 +2,8 @@ import { type FocusEvent, type ReactNode, useEffect, useRef } from 'react';
 import { AgentStatusPanel } from './AgentStatusPanel.tsx';
 import type { AgentStatusPresentation } from './agentStatus.ts';
 import { BubbleContent } from './BubbleContent.tsx';
-import type { BubbleEntry, BubbleKind } from './bubbleLifecycle.ts';
+import type { BubbleKind } from './bubbleKinds.tsx';
+import type { BubbleEntry } from './bubbleLifecycle.ts';
 
 interface SpeechBubbleProps {
   kind: BubbleKind;

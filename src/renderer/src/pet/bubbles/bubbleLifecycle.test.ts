@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
-import type { BubbleKind, BubblePresentation } from './bubbleLifecycle.ts';
+import type { BubbleKind, BubblePresentation } from './bubbleKinds.tsx';
 import { BubbleLifecycle } from './useBubbleLifecycle.ts';
 
 /** A pet that is asked to speak. Bubbles are named by their source. */
@@ -12,10 +12,10 @@ function speakingPet() {
     bubbles.show({
       sourceKey,
       kind,
-      text: '',
+      about: '',
       onDismiss: (reason) => dismissed.push(`${sourceKey} ${reason}`),
       ...more,
-    });
+    } as BubblePresentation);
   const shown = () => bubbles.active?.descriptor.sourceKey ?? null;
   const folded = () => bubbles.compactProactive?.descriptor.sourceKey ?? null;
   /** How long the bubble is still there, in seconds. */
@@ -30,8 +30,8 @@ function speakingPet() {
 
 test('a reply stays as long as it takes to read, and nothing that passes stays for ever', () => {
   const times: [BubbleKind, Partial<BubblePresentation>, seconds: number][] = [
-    ['result', { textLength: 100 }, 28],
-    ['result', { textLength: 400 }, 45],
+    ['result', { about: 'a'.repeat(100) }, 28],
+    ['result', { about: '👩‍💻'.repeat(400) }, 45],
     ['tap', {}, 5],
     ['error', {}, 30],
     ['agentStatus', { businessExpiresAt: 4000 }, 3],
@@ -63,11 +63,11 @@ test('a bubble waits while somebody reads it, but not for ever', () => {
 test('the more urgent is said first, an update waits, and nothing is said twice', () => {
   const { bubbles, show, shown, dismissed } = speakingPet();
   show('update');
-  show('thinking', 'chat', { text: 'a' });
+  show('thinking', 'chat', { about: 'a' });
   const { id } = bubbles.active!;
-  show('streaming', 'chat', { text: 'b' });
+  show('streaming', 'chat', { about: 'b' });
   show('tap');
-  expect([shown(), bubbles.active]).toMatchObject(['chat', { id, descriptor: { text: 'b' } }]);
+  expect([shown(), bubbles.active]).toMatchObject(['chat', { id, descriptor: { about: 'b' } }]);
   show('result', 'chat');
   expect(bubbles.active?.id).toBe(id);
   bubbles.dismissActive();

@@ -1,75 +1,6 @@
-import type { Language } from '../../../../shared/values.ts';
-import type { AgentStatusPresentation } from './agentStatus.ts';
+import { type BubbleKind, type BubblePresentation, bubbleKinds, softTimeOf } from './bubbleKinds.tsx';
 
 /** The pet speaks in one bubble at a time. Which one, and for how long, is decided here. */
-
-export const bubbleTiming = {
-  startupMs: 8000,
-  guideMs: 12_000,
-  tapMs: 5000,
-  agentStatusMs: 8000,
-  errorMs: 30_000,
-  proactiveExpandedMs: 20_000,
-  proactiveExpandedHardMs: 60_000,
-  transientHardMs: 120_000,
-  resultBaseMs: 20_000,
-  resultPerGraphemeMs: 80,
-  resultMaxMs: 45_000,
-};
-const timing = bubbleTiming;
-
-interface KindRules {
-  priority: number;
-  /** Waits while somebody reads. None: the bubble stays until it is answered. */
-  softMs: number | null;
-  hardMs: number | null;
-  /** Whether it can be closed without an answer. */
-  dismissible: boolean;
-}
-
-const lasting = { softMs: null, hardMs: null, dismissible: false };
-const passing = { hardMs: timing.transientHardMs, dismissible: true };
-const proactive = {
-  priority: 60,
-  softMs: timing.proactiveExpandedMs,
-  hardMs: timing.proactiveExpandedHardMs,
-  dismissible: false,
-};
-
-export const bubbleKinds = {
-  personalReminder: { priority: 110, ...lasting },
-  thinking: { priority: 100, ...lasting },
-  streaming: { priority: 100, ...lasting },
-  error: { priority: 90, softMs: timing.errorMs, ...passing },
-  result: { priority: 80, softMs: timing.resultBaseMs, ...passing },
-  agentStatus: { priority: 75, softMs: timing.agentStatusMs, ...passing },
-  tap: { priority: 70, softMs: timing.tapMs, ...passing },
-  proactiveAmbient: proactive,
-  proactiveSeed: proactive,
-  update: { priority: 50, ...lasting },
-  onboarding: { priority: 45, softMs: timing.guideMs, ...passing },
-  featureAnnouncement: { priority: 45, softMs: timing.guideMs, ...passing },
-  startup: { priority: 40, softMs: timing.startupMs, ...passing },
-} satisfies Record<string, KindRules>;
-export type BubbleKind = keyof typeof bubbleKinds;
-
-export type DismissReason = 'manual' | 'expired';
-
-/** What somebody asks to be said. */
-export interface BubblePresentation {
-  /** Names who speaks and of what; the same key again only changes the words. */
-  sourceKey: string;
-  kind: BubbleKind;
-  /** As a function where the words follow the language while they are shown. */
-  text: string | ((language: Language) => string);
-  /** In graphemes: a longer reply stays longer. */
-  textLength?: number;
-  agentStatus?: (language: Language) => AgentStatusPresentation;
-  /** When it is of no use any more, in milliseconds since the epoch. */
-  businessExpiresAt?: number;
-  /** Only for what the user closed or what ran out, not for what gave way. */
-  onDismiss?: (reason: DismissReason) => void;
-}
 
 export interface BubbleEntry {
   id: string;
@@ -240,14 +171,13 @@ function createEntry(descriptor: BubblePresentation, generation: number, now: nu
   };
 }
 
-function deadlinesOf({ kind, textLength = 0, businessExpiresAt }: BubblePresentation, now: number) {
-  const { hardMs } = bubbleKinds[kind];
-  let { softMs }: KindRules = bubbleKinds[kind];
-  if (kind === 'result') {
-    softMs = Math.min(timing.resultMaxMs, timing.resultBaseMs + textLength * timing.resultPerGraphemeMs);
-  }
-  const deadline = (after: number | null) => (after === null ? null : earliest(now + after, businessExpiresAt));
-  return { softDeadline: deadline(softMs), hardDeadline: deadline(hardMs) };
+function deadlinesOf(descriptor: BubblePresentation, now: number) {
+  const deadline = (after: number | null) =>
+    after === null ? null : earliest(now + after, descriptor.businessExpiresAt);
+  return {
+    softDeadline: deadline(softTimeOf(descriptor)),
+    hardDeadline: deadline(bubbleKinds[descriptor.kind].hardMs),
+  };
 }
 
 const earliest = (time: number, limit = Number.POSITIVE_INFINITY) => Math.min(time, limit);

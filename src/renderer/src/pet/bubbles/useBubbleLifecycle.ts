@@ -1,14 +1,8 @@
 import { type Clock, systemClock } from '../../../../shared/clock.ts';
 import type { Off } from '../../../../shared/emitter.ts';
-import { Live, useLive } from '../../kit/live.ts';
-import {
-  type BubbleEvent,
-  type BubbleLifecycleState,
-  type BubblePresentation,
-  bubbleLifecycleReducer,
-  type DismissReason,
-  silence,
-} from './bubbleLifecycle.ts';
+import { frameMs, Live, useLive } from '../../kit/live.ts';
+import type { BubblePresentation, DismissReason } from './bubbleKinds.tsx';
+import { type BubbleEvent, type BubbleLifecycleState, bubbleLifecycleReducer, silence } from './bubbleLifecycle.ts';
 
 /** The bubble that is shown, what waits behind it, and the clock that ends them. */
 export class BubbleLifecycle extends Live<BubbleLifecycleState> {
@@ -95,4 +89,4 @@ export class BubbleLifecycle extends Live<BubbleLifecycleState> {
   }
 }
 
-export const useBubbleLifecycle = () => useLive(() => new BubbleLifecycle(systemClock));
+export const useBubbleLifecycle = () => useLive(() => new BubbleLifecycle(systemClock), frameMs);

@@ -1,12 +1,9 @@
 import { systemClock } from '../../../../shared/clock.ts';
-import { useLive } from '../../kit/live.ts';
+import { frameMs, useLive } from '../../kit/live.ts';
 import { petApi } from '../petApi.ts';
 import { DesktopConversation, type DesktopConversationSurroundings } from './desktopConversation.ts';
 
 type Listeners = Pick<DesktopConversationSurroundings, 'onDesktopRequestStarted' | 'onDesktopRequestReady'>;
-
-/** Some models speak faster than anybody can draw. */
-const frameMs = 16;
 
 /** The listeners are those of the first call. */
 export const useDesktopConversation = (listeners: Listeners = {}) =>

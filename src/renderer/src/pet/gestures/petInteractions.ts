@@ -48,6 +48,10 @@ export interface PetInteractionState {
   shake: ShakeState;
 }
 
+/** In the air, or in a game. */
+export const isAtPlay = ({ scene, tossVisual }: Pick<PetInteractionState, 'scene' | 'tossVisual'>): boolean =>
+  scene !== null || tossVisual.phase !== 'idle';
+
 const letGo = { dragging: false, moved: false, gesturePhase: 'idle', dragLean: 0, liftAngleDeg: 0 } as const;
 
 const restingState: PetInteractionState = {

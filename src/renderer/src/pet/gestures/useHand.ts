@@ -3,8 +3,9 @@ import type { Composer } from '../composer/useComposer.ts';
 import type { PetPlace } from '../petPlace.ts';
 import type { Voice } from '../speech/useVoice.ts';
 import { useDeferredAction } from '../timing/useDeferredAction.ts';
+import { isAtPlay } from './petInteractions.ts';
 import { quickRepressWindowMs } from './quickTap.ts';
-import { isAtPlay, usePetInteractions, usePetState } from './usePetInteractions.ts';
+import { usePetInteractions, usePetState } from './usePetInteractions.ts';
 
 interface HandSurroundings {
   place: PetPlace;

@@ -71,7 +71,3 @@ function hold(element: HTMLElement, pointerId: number): void {
 /** One part of what the hand does; what draws it is drawn again only when this part changes. */
 export const usePetState = <Part>(pet: PetInteractions, select: (state: PetInteractionState) => Part): Part =>
   useSyncExternalStore(pet.onChange, () => select(pet.state));
-
-/** In the air, or in a game. */
-export const isAtPlay = ({ scene, tossVisual }: PetInteractionState): boolean =>
-  scene !== null || tossVisual.phase !== 'idle';

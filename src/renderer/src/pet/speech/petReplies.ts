@@ -1,14 +1,13 @@
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { AppErrorPayload } from '../../../../shared/errors.ts';
-import { type PetTexts, petTexts } from '../../../../shared/i18n/pet.ts';
+import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { DesktopArchiveResult } from '../../../../shared/petWindow.ts';
 import type { TapReply } from '../../../../shared/proactive.ts';
-import { type CharacterId, type Language, maxArchiveItems } from '../../../../shared/values.ts';
-import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import { type CharacterId, maxArchiveItems } from '../../../../shared/values.ts';
+import type { Words } from '../bubbles/bubbleKinds.tsx';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import type { Composer } from '../composer/useComposer.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
-import { graphemesIn } from './graphemes.ts';
 
 export const archiveKeyStart = 'desktop-archive:';
 
@@ -67,8 +66,7 @@ export class PetReplies {
       });
     const reply = await this.#nextTapReply;
     if (tap !== this.#taps) return;
-    const text = reply?.text ?? ((language: Language) => petTexts[language].tapFallback);
-    bubbles.show({ sourceKey: `tap:${tap}`, kind: 'tap', text });
+    bubbles.show({ sourceKey: `tap:${tap}`, kind: 'tap', about: reply });
   }
 
   reportArchive(result: DesktopArchiveResult): void {
@@ -83,26 +81,16 @@ export class PetReplies {
   /** A text could neither be sent nor read as a reminder. */
   reportFailure(error: AppErrorPayload): void {
     this.#failures += 1;
-    this.#around.bubbles.show({
-      sourceKey: `composer-error:${this.#failures}`,
-      kind: 'error',
-      text: (language) => `😖 ${formatErrorMessage(error, language)}`,
-    });
+    this.#around.bubbles.show({ sourceKey: `composer-error:${this.#failures}`, kind: 'error', about: error });
   }
 
-  #sayOfArchive(kind: 'result' | 'error', choose: (texts: PetTexts) => string): void {
+  #sayOfArchive(kind: 'result' | 'error', about: Words): void {
     this.#archived += 1;
-    this.#around.bubbles.show({
-      sourceKey: archiveKeyStart + this.#archived,
-      kind,
-      text: (language) => choose(petTexts[language]),
-      // Measured in the longer language.
-      textLength: graphemesIn(choose(petTexts.en)),
-    });
+    this.#around.bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
   }
 
   #greet(sourceKey: string, name: string): void {
-    this.#around.bubbles.show({ sourceKey, kind: 'startup', text: (language) => petTexts[language].greeting(name) });
+    this.#around.bubbles.show({ sourceKey, kind: 'startup', about: name });
   }
 }
 

@@ -1,13 +1,19 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
+import type { UpdateStatus } from '../../../../shared/config.ts';
+import { idleTossVisual } from '../../../../shared/petWindow.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
-import type { GuideId } from '../../../../shared/values.ts';
+import type { DockEdge, GuideId } from '../../../../shared/values.ts';
+import { Live } from '../../kit/live.ts';
+import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
+import { PendingNotices } from '../agentNotices/pendingNotices.ts';
 import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import { DesktopConversation } from '../conversation/desktopConversation.ts';
+import { SemanticReactions } from '../reactions/useSemanticReactions.ts';
 import { PetReplies } from './petReplies.ts';
-import { PetSpeech, type SpeechCircumstances } from './petSpeech.ts';
+import { PetSpeech } from './petSpeech.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';
 import { StandInMain } from './standInMain.ts';
 
@@ -15,6 +21,23 @@ const delivery = (occurrenceId: string) => ({ occurrenceId, text: occurrenceId }
 
 const prompt = (id: string, kind: ProactivePrompt['kind'], expires: number) =>
   ({ id, kind, text: id, expiresAt: new Date(expires).toISOString() }) as ProactivePrompt;
+
+/** What somebody else tells the page. */
+class Told<State> extends Live<State> {
+  start = () => () => {};
+  tell = (state: State) => this.become(state);
+}
+
+class Profile extends Told<{ isLoaded: boolean; petName: string }> {
+  readonly guides: GuideId[] = [];
+  get dueGuide() {
+    return this.guides[0] ?? null;
+  }
+  acknowledgeGuide = (guide: GuideId) => {
+    this.guides.splice(this.guides.indexOf(guide), 1);
+    this.tell({ ...this.state });
+  };
+}
 
 /** The page without its drawing. */
 class Page {
@@ -24,34 +47,31 @@ class Page {
   readonly conversation = new DesktopConversation({ api: this.main.api, clock: this.clock });
   readonly reminders = new ReminderDeliveries({ api: this.main.api, onCreated() {}, onCompleted() {} });
   readonly replies = new PetReplies({ api: this.main.api, bubbles: this.bubbles, conversation: this.conversation });
-  readonly now: SpeechCircumstances = { language: 'en', edge: 'free', update: { state: 'idle' }, isDistracted: false };
-  readonly profile = {
-    state: { isLoaded: true, petName: 'Moss' },
-    guides: [] as GuideId[],
-    get dueGuide() {
-      return this.guides[0] ?? null;
-    },
-    acknowledgeGuide: (guide: GuideId) => void this.profile.guides.splice(this.profile.guides.indexOf(guide), 1),
-  };
-  readonly #speech = new PetSpeech(this);
+  readonly notices = new PendingNotices(this.clock);
+  readonly reactions = new SemanticReactions();
+  readonly profile = new Profile({ isLoaded: true, petName: 'Moss' });
+  readonly place = new Told<{ edge: DockEdge }>({ edge: 'free' });
+  readonly update = new Told<UpdateStatus | null>({ state: 'idle' });
   /** What was closed or has run out. */
   readonly over = new Set<string>();
 
   constructor() {
-    for (const machine of [this.conversation, this.bubbles, this.reminders]) machine.start();
+    const { bubbles, conversation, reminders, replies, notices, reactions, profile, place, update } = this;
+    const card = Object.assign(new Told(null), { isOpen: false });
+    const pet = new Told({ scene: null, tossVisual: idleTossVisual });
+    const speech = new PetSpeech(
+      { bubbles, conversation, reminders, notices, reactions, profile, place, update, card, pet },
+      { replies, teller: new NoticeTeller(notices, bubbles) },
+    );
+    for (const machine of [speech, conversation, bubbles, reminders]) machine.start();
   }
 
   get shown(): string | undefined {
     return this.bubbles.active?.descriptor.sourceKey;
   }
 
-  /** As the page does it after each drawing. */
   async settle(): Promise<void> {
     for (let turn = 0; turn < 20; turn++) await Promise.resolve();
-    for (let before = {}; before !== this.bubbles.state; ) {
-      before = this.bubbles.state;
-      this.#speech.speak(this.now);
-    }
   }
 
   /** One answer of main arrives. */
@@ -110,9 +130,11 @@ const steps: Record<string, (page: Page) => void | Promise<void>> = {
     main.reminders.push(delivery(unique()));
     main.tell('delivery', { type: 'queue-changed' });
   },
+  agent: ({ notices }) =>
+    notices.add([{ runtime: 'codex', source: null, session: null, activity: 'ready', eventKey: unique() }]),
   wait: (page) => page.wait(3000),
   waitLong: (page) => page.wait(50_000),
-  moveAway: ({ now }) => void Object.assign(now, { edge: now.edge === 'free' ? 'left' : 'free' }),
+  moveAway: ({ place }) => place.tell({ edge: place.state.edge === 'free' ? 'left' : 'free' }),
 };
 const step = fc.oneof(
   { weight: 3, arbitrary: fc.constantFrom(...Object.keys(steps)) },
@@ -121,16 +143,16 @@ const step = fc.oneof(
 
 test('a newcomer is greeted and shown around, one thing after the other, unless there is something else', async () => {
   const page = new Page();
-  const { bubbles, now, profile } = page;
+  const { bubbles, update, profile } = page;
   const shown: unknown[] = [];
   const note = async () => {
     await page.settle();
     shown.push(page.shown ?? null);
   };
-  Object.assign(now, { update: null });
+  update.tell(null);
   profile.guides.push('first-run', 'brindel-announcement');
   await note();
-  Object.assign(now, { update: { state: 'downloaded', version: '2.0' } });
+  update.tell({ state: 'downloaded', version: '2.0' });
   await note();
   for (const _ of ['later', 'close', 'close']) {
     bubbles.dismissActive();
@@ -139,9 +161,10 @@ test('a newcomer is greeted and shown around, one thing after the other, unless 
   expect(shown).toEqual(['startup:launch', 'update:2.0', 'guide:first-run:1', 'guide:brindel-announcement:1', null]);
 
   const docked = new Page();
-  Object.assign(docked.now, { edge: 'top', update: { state: 'downloaded', version: '2.0' } });
+  docked.place.tell({ edge: 'top' });
+  docked.update.tell({ state: 'downloaded', version: '2.0' });
   await docked.settle();
-  docked.now.edge = 'free';
+  docked.place.tell({ edge: 'free' });
   await docked.settle();
   expect(docked.shown).toBe(undefined);
 });
@@ -162,14 +185,15 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
         for (const key of keys) expect(page.over, key).not.toContain(key);
         const { status } = conversation.state;
         const kind = active?.descriptor.kind;
-        if (status === 'error' && page.now.edge === 'free') expect(['error', 'personalReminder']).toContain(kind);
+        if (status === 'error' && page.place.state.edge === 'free')
+          expect(['error', 'personalReminder']).toContain(kind);
         if (kind === 'thinking' || kind === 'streaming') expect(kind).toBe(status);
       }
 
       // Everything calms down, and the user speaks to the pet.
       main.loses = false;
       main.switch(true);
-      page.now.edge = 'free';
+      page.place.tell({ edge: 'free' });
       await page.hearAll();
       main.end('request-completed');
       main.noteSomething();
@@ -191,7 +215,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
       expect(bubbles.active?.descriptor.kind).toBe('personalReminder');
       steps.done!(page);
       await page.hearAll();
-      expect(bubbles.active?.descriptor).toMatchObject({ kind: 'result', text: 'Always' });
+      expect(bubbles.active?.descriptor).toMatchObject({ kind: 'result', about: 'Always' });
     }),
     // A request that ended unseen, with nothing but another's first event to tell of it.
     { numRuns: 1000, examples: [[['loseTouch', 0, 0, 'say', 0, 'stop', 'loseTouch', 'chatOnPhone']]] },

@@ -1,42 +1,47 @@
 import type { UpdateStatus } from '../../../../shared/config.ts';
-import { petTexts } from '../../../../shared/i18n/pet.ts';
-import type { DockEdge, GuideId, Language } from '../../../../shared/values.ts';
-import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import type { BubbleEntry, BubbleKind, BubblePresentation } from '../bubbles/bubbleLifecycle.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import type { PetWindowState } from '../../../../shared/petWindow.ts';
+import type { GuideId } from '../../../../shared/values.ts';
+import type { Live } from '../../kit/live.ts';
+import type { ReminderProposalFlow } from '../../kit/reminders/useReminderProposalFlow.ts';
+import type { NoticeTeller } from '../agentNotices/noticeTeller.ts';
+import type { PendingNotices } from '../agentNotices/pendingNotices.ts';
+import type { BubbleKind } from '../bubbles/bubbleKinds.tsx';
+import type { BubbleEntry } from '../bubbles/bubbleLifecycle.ts';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import type { DesktopConversation, DesktopConversationState } from '../conversation/desktopConversation.ts';
-import type { PetProfileState } from '../petProfile.ts';
-import { graphemesIn } from './graphemes.ts';
+import { isAtPlay, type PetInteractionState } from '../gestures/petInteractions.ts';
+import type { PetProfile, PetProfileState } from '../petProfile.ts';
+import type { SemanticReactions } from '../reactions/useSemanticReactions.ts';
 import { archiveKeyStart, type PetReplies } from './petReplies.ts';
 import type { ReminderDeliveries } from './reminderDeliveries.ts';
 
-/** What the pet's words depend on beside the words themselves. */
-export interface SpeechCircumstances {
-  language: Language;
-  /** Unknown until the application has told where the pet is. */
-  edge: DockEdge | null;
-  /** Unknown until then, too. */
-  update: UpdateStatus | null;
-  /** Something else has the user's attention: a reminder card, or a reaction of the pet. */
-  isDistracted: boolean;
-}
+type Source<State> = Pick<Live<State>, 'state' | 'onChange'>;
 
-interface Voices {
+/** What the pet may have to say, and all that decides whether it says it now. */
+export interface SpeechSources {
   bubbles: BubbleLifecycle;
   conversation: DesktopConversation;
   reminders: ReminderDeliveries;
-  replies: PetReplies;
-  profile: {
-    readonly state: Pick<PetProfileState, 'isLoaded' | 'petName'>;
-    readonly dueGuide: GuideId | null;
-    acknowledgeGuide(guide: GuideId): void;
-  };
+  notices: PendingNotices;
+  profile: Source<Pick<PetProfileState, 'isLoaded' | 'petName'>> & Pick<PetProfile, 'dueGuide' | 'acknowledgeGuide'>;
+  /** Unknown until the application has told, as is the place. */
+  update: Source<UpdateStatus | null>;
+  place: Source<Pick<PetWindowState, 'edge'> | null>;
+  reactions: SemanticReactions;
+  card: Pick<ReminderProposalFlow, 'isOpen' | 'onChange'>;
+  pet: Source<Pick<PetInteractionState, 'scene' | 'tossVisual'>>;
 }
 
-const guideBubbles = {
-  'first-run': { kind: 'onboarding', text: 'firstRunGuide' },
-  'brindel-announcement': { kind: 'featureAnnouncement', text: 'brindelGuide' },
-} as const satisfies Record<GuideId, { kind: BubbleKind; text: string }>;
+interface Voices {
+  replies: PetReplies;
+  teller: NoticeTeller;
+}
+
+const guideKinds = {
+  'first-run': 'onboarding',
+  'brindel-announcement': 'featureAnnouncement',
+} as const satisfies Record<GuideId, BubbleKind>;
 
 export const reminderKey = (occurrenceId: string): string => `personal-reminder:${occurrenceId}`;
 export const promptKey = (promptId: string): string => `proactive:${promptId}`;
@@ -45,26 +50,25 @@ export const promptKey = (promptId: string): string => `proactive:${promptId}`;
 export const isUrgent = ({ descriptor: { sourceKey, kind } }: BubbleEntry): boolean =>
   kind === 'personalReminder' || sourceKey.startsWith(archiveKeyStart);
 
-function wordsOfReply(
-  { status, reply, error }: DesktopConversationState,
-  language: Language,
-): Pick<BubblePresentation, 'kind' | 'text' | 'textLength'> {
-  const { thinking } = petTexts[language];
+function topicOf({ status, reply, error }: DesktopConversationState) {
   switch (status) {
     case 'thinking':
-      return { kind: 'thinking', text: thinking };
+      return { kind: 'thinking', about: null } as const;
     case 'streaming':
-      return { kind: 'streaming', text: reply || thinking };
+      return { kind: 'streaming', about: reply } as const;
     case 'idle':
-      return { kind: 'result', text: reply, textLength: graphemesIn(reply) };
+      return { kind: 'result', about: reply } as const;
     case 'error':
-      return { kind: 'error', text: `😖 ${error ? formatErrorMessage(error, language) : ''}` };
+      return { kind: 'error', about: error } as const;
   }
 }
 
-/** Everything that the pet says as long as it holds true. Told of each change, it says what there is to say now. */
+/** Has the pet say what there is to say, whenever something has happened. */
 export class PetSpeech {
+  readonly #sources: SpeechSources;
   readonly #voices: Voices;
+  #isDue = false;
+  #isDocked = false;
   #hasGreeted = false;
   /** A request that was there while the pet sat at an edge; it is never shown. */
   #unheardKey: string | null = null;
@@ -74,40 +78,68 @@ export class PetSpeech {
   #declinedUpdate: string | null = null;
   readonly #shownGuides = new Set<GuideId>();
 
-  constructor(voices: Voices) {
+  constructor(sources: SpeechSources, voices: Voices) {
+    this.#sources = sources;
     this.#voices = voices;
   }
 
-  speak(now: SpeechCircumstances): void {
-    if (now.edge === null) return;
-    if (now.edge !== 'free') this.#keepQuiet(now);
-    this.#greet(now);
-    this.#sayReply(now);
-    this.#sayPrompt();
-    this.#sayReminder(now);
-    this.#sayUpdate(now);
-    this.#sayGuide(now);
+  start(): Off {
+    const ends = Object.values(this.#sources).map(({ onChange }) => onChange(this.#listen));
+    this.#listen();
+    return () => {
+      for (const end of ends) end();
+    };
   }
 
-  #keepQuiet({ update }: SpeechCircumstances): void {
-    const { bubbles, conversation } = this.#voices;
+  /** What happens together is heard together: nobody sees what holds for half a step. */
+  readonly #listen = (): void => {
+    if (this.#isDue) return;
+    this.#isDue = true;
+    queueMicrotask(() => {
+      this.#isDue = false;
+      this.#speak();
+    });
+  };
+
+  #speak(): void {
+    const { place, pet } = this.#sources;
+    if (!place.state) return;
+    this.#keepQuietAtEdges(place.state.edge !== 'free');
+    this.#greet();
+    this.#sayReply();
+    this.#sayPrompt();
+    this.#sayReminder();
+    this.#sayUpdate();
+    this.#sayGuide();
+    this.#voices.teller.tellNext(!this.#isDocked && !isAtPlay(pet.state));
+  }
+
+  #keepQuietAtEdges(isDocked: boolean): void {
+    const { bubbles, conversation, notices, reactions, update } = this.#sources;
+    const isNew = isDocked && !this.#isDocked;
+    this.#isDocked = isDocked;
+    if (!isDocked) return;
+    if (isNew) {
+      notices.clear();
+      reactions.interrupt();
+    }
     if (bubbles.active && !isUrgent(bubbles.active)) bubbles.dismissActive();
     if (bubbles.compactProactive) bubbles.dismissCompact();
     this.#unheardKey = conversation.state.presentationKey;
     conversation.dismissProactivePrompt();
-    if (update?.state === 'downloaded') this.#declinedUpdate = update.version;
+    if (update.state?.state === 'downloaded') this.#declinedUpdate = update.state.version;
   }
 
   /** Only when it comes to the desktop, and never late. */
-  #greet({ edge }: SpeechCircumstances): void {
-    const { replies, profile } = this.#voices;
-    if (this.#hasGreeted || !profile.state.isLoaded) return;
+  #greet(): void {
+    const { isLoaded, petName } = this.#sources.profile.state;
+    if (this.#hasGreeted || !isLoaded) return;
     this.#hasGreeted = true;
-    if (edge === 'free') replies.greetAtStart(profile.state.petName);
+    if (!this.#isDocked) this.#voices.replies.greetAtStart(petName);
   }
 
-  #sayReply({ language }: SpeechCircumstances): void {
-    const { bubbles, conversation } = this.#voices;
+  #sayReply(): void {
+    const { bubbles, conversation } = this.#sources;
     const { presentationKey: sourceKey, status } = conversation.state;
     // A request that ended without a word takes its bubble with it.
     const shown = bubbles.active?.descriptor;
@@ -116,8 +148,7 @@ export class PetSpeech {
     const isCovered = shown?.kind === 'personalReminder';
     if (!sourceKey || isCovered) return;
     if (sourceKey !== this.#unheardKey) {
-      const words = wordsOfReply(conversation.state, language);
-      bubbles.show({ sourceKey, ...words, onDismiss: conversation.acknowledgeError });
+      bubbles.show({ sourceKey, ...topicOf(conversation.state), onDismiss: conversation.acknowledgeError });
     }
     // What is over and cannot be seen is forgotten, so that it blocks nothing and never returns.
     const isOver = status === 'idle' || status === 'error';
@@ -125,7 +156,7 @@ export class PetSpeech {
   }
 
   #sayPrompt(): void {
-    const { bubbles, conversation } = this.#voices;
+    const { bubbles, conversation } = this.#sources;
     const { proactivePrompt: prompt, status } = conversation.state;
     this.#withdrawPrompts(prompt && promptKey(prompt.id));
     if (!prompt || status !== 'idle' || prompt.id === this.#lastPrompt) return;
@@ -133,7 +164,7 @@ export class PetSpeech {
     bubbles.show({
       sourceKey: promptKey(prompt.id),
       kind: prompt.kind === 'ambient_line' ? 'proactiveAmbient' : 'proactiveSeed',
-      text: prompt.text,
+      about: prompt,
       businessExpiresAt: Date.parse(prompt.expiresAt),
       onDismiss: () => {
         if (conversation.state.proactivePrompt?.id === prompt.id) conversation.dismissProactivePrompt();
@@ -143,38 +174,35 @@ export class PetSpeech {
 
   /** What does not hold any more is not left standing. */
   #withdrawPrompts(current: string | null): void {
-    const { bubbles } = this.#voices;
+    const { bubbles } = this.#sources;
     const { descriptor } = bubbles.active ?? {};
     const isPrompt = descriptor?.kind === 'proactiveAmbient' || descriptor?.kind === 'proactiveSeed';
     if (isPrompt && descriptor.sourceKey !== current) bubbles.dismissActive();
     if (bubbles.compactProactive && bubbles.compactProactive.descriptor.sourceKey !== current) bubbles.dismissCompact();
   }
 
-  #sayReminder({ language }: SpeechCircumstances): void {
-    const { bubbles, conversation, reminders } = this.#voices;
-    const { items } = reminders.state;
+  #sayReminder(): void {
+    const { bubbles, conversation, reminders } = this.#sources;
     const { descriptor } = bubbles.active ?? {};
     if (descriptor?.kind === 'personalReminder') {
-      const isGone = items.every(({ occurrenceId }) => reminderKey(occurrenceId) !== descriptor.sourceKey);
+      const isGone = reminders.state.items.every(
+        ({ occurrenceId }) => reminderKey(occurrenceId) !== descriptor.sourceKey,
+      );
       if (isGone) bubbles.dismissActive();
     }
     const { first } = reminders;
     if (!first || conversation.state.status !== 'idle') return;
-    bubbles.show({
-      sourceKey: reminderKey(first.occurrenceId),
-      kind: 'personalReminder',
-      text: first.text ?? petTexts[language].reminderUnreadable,
-    });
+    bubbles.show({ sourceKey: reminderKey(first.occurrenceId), kind: 'personalReminder', about: first });
   }
 
-  #sayUpdate({ update, language }: SpeechCircumstances): void {
-    const version = this.#readyVersion(update);
+  #sayUpdate(): void {
+    const version = this.#readyVersion;
     if (!version) return;
     this.#offeredUpdate = version;
-    this.#voices.bubbles.show({
+    this.#sources.bubbles.show({
       sourceKey: `update:${version}`,
       kind: 'update',
-      text: petTexts[language].updateReady(version),
+      about: version,
       onDismiss: this.#declineUpdate,
     });
   }
@@ -183,22 +211,23 @@ export class PetSpeech {
     this.#declinedUpdate = this.#offeredUpdate;
   };
 
-  #readyVersion(update: UpdateStatus | null): string | null {
-    return update?.state === 'downloaded' && update.version !== this.#declinedUpdate ? update.version : null;
+  get #readyVersion(): string | null {
+    const { state } = this.#sources.update;
+    return state?.state === 'downloaded' && state.version !== this.#declinedUpdate ? state.version : null;
   }
 
-  #sayGuide({ edge, update, isDistracted }: SpeechCircumstances): void {
-    const { bubbles, conversation, reminders, profile } = this.#voices;
+  #sayGuide(): void {
+    const { bubbles, conversation, reminders, profile, update, card, reactions } = this.#sources;
     const guide = profile.dueGuide;
-    if (!guide || this.#shownGuides.has(guide) || edge !== 'free' || !update || this.#readyVersion(update)) return;
-    if (isDistracted || conversation.state.status !== 'idle' || reminders.first || bubbles.compactProactive) return;
+    if (!guide || this.#shownGuides.has(guide) || this.#isDocked || !update.state || this.#readyVersion) return;
+    if (card.isOpen || reactions.request || reminders.first || bubbles.compactProactive) return;
+    if (conversation.state.status !== 'idle') return;
     if (bubbles.active && bubbles.active.descriptor.kind !== 'startup') return;
     this.#shownGuides.add(guide);
-    const { kind, text } = guideBubbles[guide];
     bubbles.show({
       sourceKey: `guide:${guide}:1`,
-      kind,
-      text: (language) => petTexts[language][text],
+      kind: guideKinds[guide],
+      about: null,
       onDismiss: () => profile.acknowledgeGuide(guide),
     });
   }

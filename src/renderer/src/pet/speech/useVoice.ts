@@ -1,6 +1,5 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { systemClock } from '../../../../shared/clock.ts';
-import type { UpdateStatus } from '../../../../shared/config.ts';
 import { useLive } from '../../kit/live.ts';
 import { AgentNews } from '../agentNotices/agentNews.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
@@ -12,8 +11,9 @@ import { petApi } from '../petApi.ts';
 import type { PetPlace } from '../petPlace.ts';
 import { PetProfile } from '../petProfile.ts';
 import { useSemanticReactions } from '../reactions/useSemanticReactions.ts';
+import { NewestUpdate } from './newestUpdate.ts';
 import { PetReplies } from './petReplies.ts';
-import { PetSpeech, promptKey, type SpeechCircumstances } from './petSpeech.ts';
+import { PetSpeech, promptKey, type SpeechSources } from './petSpeech.ts';
 import { ProactiveFeedback } from './proactiveFeedback.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';
 
@@ -56,8 +56,7 @@ export function useVoice(place: PetPlace) {
       }),
   );
   const notices = useLive(() => new PendingNotices(systemClock));
-  const [teller] = useState(() => new NoticeTeller(notices, bubbles));
-  const [speech] = useState(() => new PetSpeech({ bubbles, conversation, reminders, replies, profile }));
+  const update = useLive(() => new NewestUpdate(petApi));
   useEffect(() => {
     const news = new AgentNews({
       api: petApi,
@@ -68,19 +67,7 @@ export function useVoice(place: PetPlace) {
     });
     return news.start();
   }, [place, bubbles, notices, reactions]);
-  return {
-    bubbles,
-    conversation,
-    reminders,
-    feedback,
-    replies,
-    profile,
-    reactions,
-    notices,
-    speech,
-    teller,
-    update: useUpdateStatus(),
-  };
+  return { bubbles, conversation, reminders, feedback, replies, profile, reactions, notices, update };
 }
 
 /** In its own words, if there is a model to find them. */
@@ -91,33 +78,16 @@ async function introduceIfPossible(conversation: DesktopConversation): Promise<v
   else conversation.reset();
 }
 
-function useUpdateStatus(): UpdateStatus | null {
-  const [status, setStatus] = useState<UpdateStatus | null>(null);
-  useEffect(() => {
-    petApi.getUpdateStatus().then(
-      (known) => setStatus((newer) => newer ?? known),
-      () => {},
+type Surroundings = Pick<SpeechSources, 'place' | 'card' | 'pet'>;
+
+/** Has the pet say what there is to say, from now on. */
+export function useSpeaking(voice: Voice, { place, card, pet }: Surroundings): void {
+  const [speech] = useState(() => {
+    const { bubbles, conversation, reminders, notices, profile, update, reactions, replies } = voice;
+    return new PetSpeech(
+      { bubbles, conversation, reminders, notices, profile, update, reactions, place, card, pet },
+      { replies, teller: new NoticeTeller(notices, bubbles) },
     );
-    return petApi.onUpdateStatus(setStatus);
-  }, []);
-  return status;
-}
-
-interface Circumstances extends Omit<SpeechCircumstances, 'update'> {
-  /** Free, and not played with. */
-  isInteractive: boolean;
-}
-
-/** Has the pet say what there is to say, whenever anything has changed. */
-export function useSpeaking({ speech, teller, notices, reactions, update }: Voice, now: Circumstances): void {
-  const isDocked = now.edge !== null && now.edge !== 'free';
-  useEffect(() => {
-    if (!isDocked) return;
-    notices.clear();
-    reactions.interrupt();
-  }, [isDocked, notices, reactions]);
-  useLayoutEffect(() => {
-    speech.speak({ ...now, update });
-    teller.tellNext(now.isInteractive);
   });
+  useEffect(() => speech.start(), [speech]);
 }

@@ -1,0 +1,192 @@
+import type { ReactNode } from 'react';
+import type { AppErrorPayload } from '../../../../shared/errors.ts';
+import { type PetTexts, petTexts } from '../../../../shared/i18n/pet.ts';
+import type { ProactivePrompt, TapReply } from '../../../../shared/proactive.ts';
+import type { ReminderDelivery } from '../../../../shared/reminders.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import type { AgentStatusPresentation } from './agentStatus.ts';
+import {
+  type Answering,
+  CopyAction,
+  GuideActions,
+  PromptActions,
+  ReminderActions,
+  StopAction,
+  UpdateActions,
+} from './BubbleActions.tsx';
+import { graphemesIn } from './graphemes.ts';
+
+export const bubbleTiming = {
+  startupMs: 8000,
+  guideMs: 12_000,
+  tapMs: 5000,
+  agentStatusMs: 8000,
+  errorMs: 30_000,
+  proactiveExpandedMs: 20_000,
+  proactiveExpandedHardMs: 60_000,
+  transientHardMs: 120_000,
+  resultBaseMs: 20_000,
+  resultPerGraphemeMs: 80,
+  resultMaxMs: 45_000,
+};
+const timing = bubbleTiming;
+
+/** Something said once, in the language of whoever reads it. */
+export type Words = (texts: PetTexts) => string;
+
+/** What each kind of bubble is about. */
+export interface BubbleTopics {
+  personalReminder: ReminderDelivery;
+  thinking: null;
+  /** The reply as far as it has come. */
+  streaming: string;
+  error: AppErrorPayload | Words | null;
+  result: string | Words;
+  agentStatus: { text: Words; status(texts: PetTexts): AgentStatusPresentation };
+  tap: TapReply | null;
+  proactiveAmbient: ProactivePrompt;
+  proactiveSeed: ProactivePrompt;
+  /** The version that is ready. */
+  update: string;
+  onboarding: null;
+  featureAnnouncement: null;
+  /** The name of the pet. */
+  startup: string;
+}
+export type BubbleKind = keyof BubbleTopics;
+
+interface BubbleRules<Topic> {
+  /** Whatever is more urgent takes the place of the rest. */
+  priority: number;
+  /** Waits while somebody reads. None: the bubble stays until it is answered. */
+  softMs: number | null | ((topic: Topic) => number);
+  hardMs: number | null;
+  /** Whether it can be closed without an answer. */
+  dismissible: boolean;
+  words(topic: Topic, texts: PetTexts, language: Language): string;
+  /** What the user can say to it. */
+  answers?(topic: Topic, answering: Answering): ReactNode;
+}
+
+const lasting = { softMs: null, hardMs: null, dismissible: false };
+const passing = { hardMs: timing.transientHardMs, dismissible: true };
+const proactive: BubbleRules<ProactivePrompt> = {
+  priority: 60,
+  softMs: timing.proactiveExpandedMs,
+  hardMs: timing.proactiveExpandedHardMs,
+  dismissible: false,
+  words: ({ text }) => text,
+  answers: (prompt, answering) => <PromptActions {...answering} prompt={prompt} />,
+};
+
+const wordsOfResult = (reply: string | Words, texts: PetTexts) => (typeof reply === 'string' ? reply : reply(texts));
+
+/** Measured in the longer language. */
+function readingTime(reply: string | Words): number {
+  const length = graphemesIn(wordsOfResult(reply, petTexts.en));
+  return Math.min(timing.resultMaxMs, timing.resultBaseMs + length * timing.resultPerGraphemeMs);
+}
+
+/** All that the pet can say, the most urgent first. */
+export const bubbleKinds: { readonly [Kind in BubbleKind]: BubbleRules<BubbleTopics[Kind]> } = {
+  personalReminder: {
+    priority: 110,
+    ...lasting,
+    words: ({ text }, texts) => text ?? texts.reminderUnreadable,
+    answers: (delivery, answering) => <ReminderActions {...answering} delivery={delivery} />,
+  },
+  thinking: {
+    priority: 100,
+    ...lasting,
+    words: (_, texts) => texts.thinking,
+  },
+  streaming: {
+    priority: 100,
+    ...lasting,
+    words: (reply, texts) => reply || texts.thinking,
+    answers: (_, answering) => <StopAction {...answering} />,
+  },
+  error: {
+    priority: 90,
+    softMs: timing.errorMs,
+    ...passing,
+    words: (error, texts, language) =>
+      typeof error === 'function' ? error(texts) : `😖 ${error ? formatErrorMessage(error, language) : ''}`,
+  },
+  result: {
+    priority: 80,
+    softMs: readingTime,
+    ...passing,
+    words: wordsOfResult,
+    answers: (reply, answering) => <CopyAction {...answering} text={wordsOfResult(reply, answering.texts)} />,
+  },
+  agentStatus: {
+    priority: 75,
+    softMs: timing.agentStatusMs,
+    ...passing,
+    words: ({ text }, texts) => text(texts),
+  },
+  tap: {
+    priority: 70,
+    softMs: timing.tapMs,
+    ...passing,
+    words: (reply, texts) => reply?.text ?? texts.tapFallback,
+  },
+  proactiveAmbient: proactive,
+  proactiveSeed: proactive,
+  update: {
+    priority: 50,
+    ...lasting,
+    words: (version, texts) => texts.updateReady(version),
+    answers: (_, answering) => <UpdateActions {...answering} />,
+  },
+  onboarding: {
+    priority: 45,
+    softMs: timing.guideMs,
+    ...passing,
+    words: (_, texts) => texts.firstRunGuide,
+    answers: (_, answering) => <GuideActions {...answering} guide="firstRunGuide" />,
+  },
+  featureAnnouncement: {
+    priority: 45,
+    softMs: timing.guideMs,
+    ...passing,
+    words: (_, texts) => texts.brindelGuide,
+    answers: (_, answering) => <GuideActions {...answering} guide="brindelGuide" />,
+  },
+  startup: {
+    priority: 40,
+    softMs: timing.startupMs,
+    ...passing,
+    words: (name, texts) => texts.greeting(name),
+  },
+};
+
+export type DismissReason = 'manual' | 'expired';
+
+/** What somebody asks to be said. */
+export type BubblePresentation<Kind extends BubbleKind = BubbleKind> = {
+  [Each in Kind]: {
+    /** Names who speaks and of what; the same key again only changes the words. */
+    sourceKey: string;
+    kind: Each;
+    about: BubbleTopics[Each];
+    /** When it is of no use any more, in milliseconds since the epoch. */
+    businessExpiresAt?: number;
+    /** Only for what the user closed or what ran out, not for what gave way. */
+    onDismiss?: (reason: DismissReason) => void;
+  };
+}[Kind];
+
+export const wordsOf = <Kind extends BubbleKind>({ kind, about }: BubblePresentation<Kind>, language: Language) =>
+  bubbleKinds[kind].words(about, petTexts[language], language);
+
+export const answersTo = <Kind extends BubbleKind>({ kind, about }: BubblePresentation<Kind>, answering: Answering) =>
+  bubbleKinds[kind].answers?.(about, answering);
+
+/** How long it may stay when nobody reads it. */
+export function softTimeOf<Kind extends BubbleKind>({ kind, about }: BubblePresentation<Kind>): number | null {
+  const { softMs } = bubbleKinds[kind];
+  return typeof softMs === 'function' ? softMs(about) : softMs;
+}
