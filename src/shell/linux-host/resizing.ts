@@ -1,8 +1,9 @@
 import type Gtk from 'gi://Gtk?version=3.0';
 import type { Rectangle, Size } from '../desktop.ts';
 import type { ClearPage } from './clearPage.ts';
-import { intersection, sameSize } from './geometry.ts';
+import { intersection } from './geometry.ts';
 import { pause } from './pause.ts';
+import { ResizeStages } from './resizeStages.ts';
 import { StandIn } from './standIn.ts';
 
 /** Two frames: in this time a compositor shows a change. */
@@ -18,14 +19,10 @@ const patience = 1500;
 export class Resizing {
   readonly #window: Gtk.Window;
   readonly #page: ClearPage;
-  readonly #place: (bounds: Rectangle) => void;
-  readonly #askPage: (size: Size) => void;
-  #wanted: Rectangle;
-  #placed: Rectangle;
-  #stage: 'resting' | 'covering' | 'drawing' | 'uncovering' = 'resting';
+  readonly #stages: ResizeStages;
   #standIn: StandIn | undefined;
-  #drawn: (() => void) | undefined;
-  #waiting: (() => void)[] = [];
+  /** Counts the changes, so that the end of an old one is not taken for that of a new one. */
+  #round = 0;
 
   constructor(needs: {
     window: Gtk.Window;
@@ -37,68 +34,66 @@ export class Resizing {
   }) {
     this.#window = needs.window;
     this.#page = needs.page;
-    this.#wanted = needs.bounds;
-    this.#placed = needs.bounds;
-    this.#place = needs.place;
-    this.#askPage = needs.askPage;
+    this.#stages = new ResizeStages(needs.bounds, {
+      place: needs.place,
+      askPage: needs.askPage,
+      cover: (from, to) => this.#cover(from, to),
+      moveCover: (x, y) => this.#standIn?.moveBy(x, y),
+      clear: () => this.#clear(),
+      uncover: () => this.#uncover(),
+      cancel: () => {
+        this.stop();
+        void this.#page.show();
+      },
+    });
   }
 
   get resting(): boolean {
-    return this.#stage === 'resting';
+    return this.#stages.resting;
   }
 
   to(bounds: Rectangle): void {
-    const before = this.#wanted;
-    this.#wanted = bounds;
-    if (!this.#window.get_visible() || !this.#window.get_screen().is_composited()) this.#put(bounds);
-    else if (sameSize(before, bounds)) this.#moveBy(bounds.x - before.x, bounds.y - before.y);
-    else if (this.#stage === 'resting') void this.#run();
-    else if (this.#stage === 'drawing') this.#change();
+    if (this.#window.get_visible() && this.#window.get_screen().is_composited()) this.#stages.to(bounds);
+    else this.#stages.jumpTo(bounds);
   }
 
-  /** Runs what belongs to the new size, which the page must not hear of before the window has it. */
   whenPlaced(run: () => void): void {
-    if (this.#stage === 'covering' || !sameSize(this.#placed, this.#wanted)) this.#waiting.push(run);
-    else run();
+    this.#stages.whenPlaced(run);
   }
 
   drawn(size: Size): void {
-    if (sameSize(size, this.#wanted)) this.#drawn?.();
+    this.#stages.drawn(size);
   }
 
-  async #run(): Promise<void> {
-    this.#stage = 'covering';
-    const part = intersection(this.#placed, this.#wanted);
-    this.#standIn = part ? new StandIn(this.#window, this.#placed, part) : undefined;
-    await this.#standIn?.whenSeen();
-    this.#page.hide();
-    this.#stage = 'drawing';
-    const drawn = new Promise<void>((resolve) => (this.#drawn = resolve));
-    this.#change();
-    for (const run of this.#waiting.splice(0)) run();
-    await Promise.race([drawn, pause(patience)]);
-    this.#stage = 'uncovering';
-    await this.#page.show();
-    await pause(seen);
+  stop(): void {
+    this.#round++;
     this.#standIn?.destroy();
     this.#standIn = undefined;
-    this.#stage = 'resting';
-    // Somebody was quicker than the eye.
-    if (!sameSize(this.#placed, this.#wanted)) void this.#run();
   }
 
-  #change(): void {
-    this.#put(this.#wanted);
-    this.#askPage({ width: this.#wanted.width, height: this.#wanted.height });
+  #cover(from: Rectangle, to: Rectangle): void {
+    this.#round++;
+    const part = intersection(from, to);
+    this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
+    this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
   }
 
-  #moveBy(x: number, y: number): void {
-    this.#standIn?.moveBy(x, y);
-    if (this.#stage !== 'covering') this.#put({ ...this.#placed, x: this.#placed.x + x, y: this.#placed.y + y });
+  #clear(): void {
+    this.#page.hide();
+    this.#after(pause(patience), () => this.#stages.drawn());
   }
 
-  #put(bounds: Rectangle): void {
-    this.#placed = bounds;
-    this.#place(bounds);
+  #uncover(): void {
+    const shown = Promise.race([this.#page.show(), pause(patience)]).then(() => pause(seen));
+    this.#after(shown, () => {
+      this.#standIn?.destroy();
+      this.#standIn = undefined;
+      this.#stages.uncovered();
+    });
+  }
+
+  #after(step: Promise<void> | undefined, next: () => void): void {
+    const round = this.#round;
+    void Promise.resolve(step).then(() => round === this.#round && next());
   }
 }

@@ -142,6 +142,7 @@ export class HostWindow {
   destroy(): void {
     this.#watch.stop();
     if (this.#settling !== null) GLib.source_remove(this.#settling);
+    this.#resizing?.stop();
     this.#window.destroy();
   }
 
@@ -166,7 +167,10 @@ export class HostWindow {
       this.#place(this.#state.bounds);
       window.show();
     }
-    if (visible === false) window.hide();
+    if (visible === false) {
+      window.hide();
+      this.#resizing?.to(this.#state.bounds);
+    }
     if (mouse !== undefined) {
       window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
       this.page.tell({ forwarding: mouse === 'forwarded' });
