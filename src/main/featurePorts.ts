@@ -232,7 +232,7 @@ export interface PluginCenterPort {
 
 /** The features as everybody reaches them. One that is missing is not there at all in this run. */
 export interface FeatureHandles {
-  conversation: ConversationPort;
+  conversation?: ConversationPort;
   desktopArchive?: DesktopArchivePort;
   restScreen?: RestScreenPort;
   interactionPacks?: InteractionPacksPort;

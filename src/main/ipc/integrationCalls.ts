@@ -9,18 +9,8 @@ import type {
 import type { pluginChannels } from '../../shared/channels/plugins.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { applicationActions, type FeatureHandles } from '../featurePorts.ts';
+import { reach } from './reach.ts';
 import type { HandlersOf } from './registerIpcHandlers.ts';
-
-type Has<Name extends keyof FeatureHandles> = () => NonNullable<FeatureHandles[Name]>;
-
-/** The feature as it is at the moment of the call. */
-const reach =
-  <Name extends keyof FeatureHandles>(features: FeatureHandles, name: Name): Has<Name> =>
-  () => {
-    const feature = features[name];
-    if (!feature) throw new Error('此功能未运行');
-    return feature;
-  };
 
 export function wechatCalls(features: FeatureHandles): HandlersOf<typeof wechatChannels> {
   const wechat = reach(features, 'wechat');

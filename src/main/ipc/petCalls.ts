@@ -58,7 +58,7 @@ export function windowCalls(given: {
   const { config, pet, features } = given;
   return {
     'window:openSettings': (_, target) => given.openSettingsWindow(target),
-    'window:openConversation': () => features.conversation.openWindow(),
+    'window:openConversation': () => features.conversation?.openWindow(),
 
     'window:getPosition': () => pet.petWindowPosition(),
     'window:getPetState': () => pet.currentPetWindowState(),

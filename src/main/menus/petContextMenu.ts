@@ -13,7 +13,7 @@ export function petContextMenu(given: {
   const { window, conversation, actions } = given;
   const texts = appTexts[given.language];
   return [
-    ...(conversation.isAvailable()
+    ...(conversation?.isAvailable()
       ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
       : []),
     { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },

@@ -37,14 +37,13 @@ export class TrayMenu {
 
   rebuildTrayMenu(language: Language): void {
     const texts = appTexts[language];
-    const { conversation } = this.#features;
     this.#tray.setToolTip(texts.trayTooltip);
     this.#tray.setContextMenu([
       { label: texts.trayVersion(this.#app.getVersion()), enabled: false },
       { type: 'separator' },
       { label: texts.trayToggle, click: () => this.#actions.togglePetWindow() },
       { label: texts.trayRestScreen, click: async () => void (await this.#features.restScreen?.toggle()) },
-      { label: texts.trayConversation, click: async () => conversation.openWindow() },
+      { label: texts.trayConversation, click: async () => this.#features.conversation?.openWindow() },
       { label: texts.trayCheckUpdate, click: () => this.#actions.requestUpdateCheck() },
       { label: texts.traySettings, click: () => this.#actions.openSettingsWindow() },
       { type: 'separator' },

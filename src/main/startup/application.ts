@@ -4,17 +4,14 @@ import { Emitter } from '../../shared/emitter.ts';
 import type { Language } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { initConfigStore } from '../config/configStore.ts';
-import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/desktopArchiveAdapter.ts';
 import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
 import type { FeatureHandles } from '../featurePorts.ts';
-import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { PetWindowController } from '../petWindow/petWindowController.ts';
 import { pluginsOff } from '../plugins/pluginsOff.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
-import { createConversation } from './conversation.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
@@ -71,28 +68,8 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  const desktopArchive = new DesktopArchiveAdapter({
-    resolveDesktopPath: () => resolveDesktopPath(app, run.testSwitches),
-    storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
-    setDesktopArchiveActive: (active) => pet.setDesktopArchiveActive(active),
-  });
-  const interactionPacks = new InteractionPacksAdapter({
-    toss: {
-      isPetTossEnabled: () => config.isPetTossEnabled(),
-      storePetTossEnabled: (enabled) => config.storePetTossEnabled(enabled),
-      cancelPetLift: () => pet.cancelPetLift(),
-      publishTossEnabled: (enabled) => push('pet:tossEnabledChanged', enabled),
-    },
-  });
-  const conversation = createConversation({
-    desktop,
-    run,
-    log,
-    config,
-    framedWindows,
-    getProactiveCompanion: () => features.proactiveCompanion,
-  });
-  const features: FeatureHandles = { conversation, desktopArchive, interactionPacks, plugins: pluginsOff };
+  /** Filled by the features themselves, one after the other. */
+  const features: FeatureHandles = { plugins: pluginsOff };
 
   return {
     desktop,
@@ -107,9 +84,6 @@ export function composeApplication(given: {
     pet,
     updater,
     features,
-    conversation,
-    desktopArchive,
-    interactionPacks,
   };
 }
 

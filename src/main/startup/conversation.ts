@@ -1,31 +1,19 @@
-import type { Desktop } from '../../shell/desktop.ts';
-import type { Log } from '../base/log.ts';
-import type { ConfigStore } from '../config/configStore.ts';
 import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
 import { createConversationRuntime } from '../conversation/conversationRuntime.ts';
 import { writePrivateFileAtomic } from '../conversation/markdownExport.ts';
 import { createStreamChat } from '../conversation/providerStream.ts';
-import type { ProactiveCompanionPort } from '../featurePorts.ts';
 import { resolveE2ELocalProvider } from '../modelProviders/localProvider.ts';
 import { requireThinkingControlFields } from '../modelProviders/thinkingControl.ts';
-import type { FramedWindows } from '../windows/framedWindows.ts';
-import type { Run } from './run.ts';
+import type { Application } from './application.ts';
+import { type Feature, switchable } from './featureSteps.ts';
 
-/** Free chat, connected with the settings, the model providers and whatever the pet says of its own accord. */
-export function createConversation(given: {
-  desktop: Desktop;
-  run: Run;
-  log: Log;
-  config: ConfigStore;
-  framedWindows: FramedWindows;
-  /** As it is at the moment of each question. */
-  getProactiveCompanion: () => ProactiveCompanionPort | undefined;
-}): ConversationAdapter {
-  const { desktop, run, log, config, framedWindows, getProactiveCompanion } = given;
+/** Free chat, with the settings, the model providers and whatever the pet says of its own accord. */
+export function connectConversation(application: Application): Feature<ConversationAdapter> {
+  const { desktop, run, log, config, framedWindows, features } = application;
   const { app, safeStorage } = desktop;
   const localProvider = resolveE2ELocalProvider(run.testSwitches);
 
-  return new ConversationAdapter({
+  const conversation = new ConversationAdapter({
     createRuntime: () =>
       createConversationRuntime({
         userDataDirectory: app.getPath('userData'),
@@ -37,9 +25,9 @@ export function createConversation(given: {
         getPersona: (language) => config.getPersona(language),
         getPetName: () => config.getPetName(),
         stream: createStreamChat(requireThinkingControlFields),
-        recordUserChat: (promptId) => getProactiveCompanion()?.recordUserChat(promptId),
-        peekProactivePrompt: (promptId) => getProactiveCompanion()?.peekPrompt(promptId) ?? null,
-        consumeProactivePrompt: (promptId) => getProactiveCompanion()?.consumePrompt(promptId),
+        recordUserChat: (promptId) => features.proactiveCompanion?.recordUserChat(promptId),
+        peekProactivePrompt: (promptId) => features.proactiveCompanion?.peekPrompt(promptId) ?? null,
+        consumeProactivePrompt: (promptId) => features.proactiveCompanion?.consumePrompt(promptId),
         log,
       }),
     window: {
@@ -49,4 +37,5 @@ export function createConversation(given: {
     writeMarkdown: (path, markdown) =>
       writePrivateFileAtomic(path, markdown, (error) => log.logError('conversation.exportFlushFailed', error)),
   });
+  return switchable(conversation);
 }

@@ -45,7 +45,7 @@ export async function launch(desktop: Desktop, environment: Environment, process
   const logs = app.getPath('logs');
   const hasPriorLaunch = detectPriorLaunch(logs);
   log.initLogging({ directory: logs, version: app.getVersion() });
-  await sequence.run(startSteps, composeApplication({ desktop, run, log, hasPriorLaunch }));
+  await sequence.run(startSteps(sequence), composeApplication({ desktop, run, log, hasPriorLaunch }));
 }
 
 /** Holds the first quit back until everything has stopped, then repeats it. */

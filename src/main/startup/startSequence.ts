@@ -20,7 +20,7 @@ export class StartSequence {
   readonly #log: Log;
   readonly #clock: Clock;
   readonly #ends: { name: string; end: End }[] = [];
-  /** The steps that are starting or ending at the moment. */
+  /** What is starting or ending at the moment. */
   readonly #busy = new Set<string>();
   #running: Promise<void> = Promise.resolve();
   #stopping: Promise<void> | undefined;
@@ -35,26 +35,44 @@ export class StartSequence {
     return this.#running;
   }
 
+  /** From now on nothing new may begin. */
+  get isStopping(): boolean {
+    return this.#stopping !== undefined;
+  }
+
   /** A step that is under way ends as soon as it is done, the ones after it never begin. */
   stop(): Promise<void> {
     this.#stopping ??= this.#endAll();
     return this.#stopping;
   }
 
+  /** Does something whose failure costs nothing else. */
+  async guard(name: string, action: () => unknown): Promise<void> {
+    this.#busy.add(name);
+    try {
+      await action();
+    } catch (error) {
+      console.error(`[main] ${name}:`, error);
+      this.#log.logError('main.unhandledRejection', error, { step: name });
+    } finally {
+      this.#busy.delete(name);
+    }
+  }
+
   async #runSteps<Application>(steps: readonly StartStep<Application>[], application: Application): Promise<void> {
     for (const step of steps) {
-      if (this.#stopping !== undefined) return;
-      await this.#guard(step.name, async () => {
+      if (this.isStopping) return;
+      await this.guard(step.name, async () => {
         const end = await step(application);
         if (!end) return;
-        if (this.#stopping !== undefined) await end();
+        if (this.isStopping) await end();
         else this.#ends.unshift({ name: step.name, end });
       });
     }
   }
 
   async #endAll(): Promise<void> {
-    const ended = Promise.all([...this.#ends.map(({ name, end }) => this.#guard(name, end)), this.#running]);
+    const ended = Promise.all([...this.#ends.map(({ name, end }) => this.guard(name, end)), this.#running]);
     const { promise: tooLate, resolve } = Promise.withResolvers<void>();
     const calm = this.#clock.after(patienceMs, () => {
       this.#log.logError('main.shutdownTimedOut', new Error('Some steps did not end'), { steps: [...this.#busy] });
@@ -62,17 +80,5 @@ export class StartSequence {
     });
     await Promise.race([ended, tooLate]);
     calm();
-  }
-
-  async #guard(step: string, action: () => unknown): Promise<void> {
-    this.#busy.add(step);
-    try {
-      await action();
-    } catch (error) {
-      console.error(`[main] ${step}:`, error);
-      this.#log.logError('main.unhandledRejection', error, { step });
-    } finally {
-      this.#busy.delete(step);
-    }
   }
 }

@@ -4,7 +4,9 @@ import { PluginAssetProtocolHandler, pluginAssetScheme } from '../characterImage
 import { TrayMenu } from '../menus/trayMenu.ts';
 import { answerWindows } from './answerWindows.ts';
 import type { Application } from './application.ts';
-import type { StartStep } from './startSequence.ts';
+import { featureSteps } from './featureSteps.ts';
+import { featureRows } from './features.ts';
+import type { StartSequence, StartStep } from './startSequence.ts';
 
 /** Pictures that a plugin may replace; without plugins they come with the application. */
 const serveCharacterImages: StartStep<Application> = ({ desktop: { app, protocol } }) => {
@@ -12,14 +14,6 @@ const serveCharacterImages: StartStep<Application> = ({ desktop: { app, protocol
   const images = new PluginAssetProtocolHandler({ bundledRendererRoot, allowBundledFallback: true });
   protocol.handle(pluginAssetScheme, (request) => images.handle(request));
 };
-
-const startInteractionPacks: StartStep<Application> = async ({ interactionPacks }) => {
-  await interactionPacks.setActive(true);
-  await interactionPacks.setReady();
-  return () => interactionPacks.setActive(false);
-};
-
-const startDesktopArchive: StartStep<Application> = ({ desktopArchive }) => desktopArchive.setActive(true);
 
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
   const ends = [
@@ -65,29 +59,23 @@ const showTray: StartStep<Application> = async (application) => {
   };
 };
 
-const startConversation: StartStep<Application> = async ({ conversation }) => {
-  await conversation.setActive(true);
-  await conversation.setReady();
-  return () => conversation.setActive(false);
-};
-
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
  * The start, in its order. The pet comes as early as it can: whatever takes
- * its time or fails after it, the pet and the tray are there.
- *
- * All of them end at the same time. A feature that another one needs until its
- * own end waits for that one in the function that its step gives back.
+ * its time or fails after it, the pet and the tray are there. All of them end
+ * at the same time.
  */
-export const startSteps: readonly StartStep<Application>[] = [
-  serveCharacterImages,
-  startDesktopArchive,
-  startInteractionPacks,
-  answerWindows,
-  showPet,
-  putPetDownForSleep,
-  showTray,
-  lookForUpdates,
-  startConversation,
-];
+export function startSteps(sequence: StartSequence): StartStep<Application>[] {
+  const { connectFeatures, startFeatures } = featureSteps(featureRows, sequence);
+  return [
+    serveCharacterImages,
+    connectFeatures,
+    answerWindows,
+    showPet,
+    putPetDownForSleep,
+    showTray,
+    lookForUpdates,
+    startFeatures,
+  ];
+}

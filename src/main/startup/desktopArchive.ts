@@ -1,0 +1,12 @@
+import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/desktopArchiveAdapter.ts';
+import type { Application } from './application.ts';
+import type { Feature } from './featureSteps.ts';
+
+export function connectDesktopArchive({ desktop, run, config, pet }: Application): Feature<DesktopArchiveAdapter> {
+  const port = new DesktopArchiveAdapter({
+    resolveDesktopPath: () => resolveDesktopPath(desktop.app, run.testSwitches),
+    storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
+    setDesktopArchiveActive: (active) => pet.setDesktopArchiveActive(active),
+  });
+  return { port, switchOn: () => port.setActive(true) };
+}

@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest';
+import { ManualClock } from '../../shared/clock.ts';
+import type { Application } from './application.ts';
+import { type FeatureRow, featureSteps } from './featureSteps.ts';
+import { StartSequence } from './startSequence.ts';
+
+/** The chat waits for a password, its channel for the chat, the reminders for nobody. */
+function house(troubles: { connect?: string; getReady?: string } = {}) {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const seen: string[] = [];
+  const password = Promise.withResolvers<void>();
+  const does = (name: string, moment: 'connect' | 'getReady') => {
+    seen.push(`${moment} ${name}`);
+    if (troubles[moment] === name) throw new Error(`${name} is broken`);
+  };
+  const row = (name: string, after: string[] = [], wait?: Promise<void>) =>
+    ({
+      name,
+      after,
+      connect() {
+        does(name, 'connect');
+        return {
+          port: name,
+          async getReady() {
+            await wait;
+            does(name, 'getReady');
+          },
+          end: () => void seen.push(`end ${name}`),
+        };
+      },
+    }) as unknown as FeatureRow;
+  const log = { logInfo: () => {}, logError: (_: string, error: unknown) => void seen.push(String(error)) };
+  const sequence = new StartSequence({ log, clock: new ManualClock() });
+  const features = {};
+  const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
+  const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
+  const started = sequence.run([connectFeatures, startFeatures], { features } as Application);
+  return { seen, password, sequence, started, features };
+}
+
+test('who waits for a password holds up only those that need it, and ends after them', async () => {
+  const { seen, password, started, sequence } = house();
+  await expect.poll(() => seen.at(-1)).toBe('getReady personalReminders');
+  expect(seen.splice(0)).toEqual([
+    'connect wechat',
+    'connect conversation',
+    'connect personalReminders',
+    'getReady personalReminders',
+  ]);
+  password.resolve();
+  await started;
+  expect(seen.splice(0)).toEqual(['getReady conversation', 'getReady wechat']);
+  await sequence.stop();
+  expect(seen.indexOf('end wechat')).toBeLessThan(seen.indexOf('end conversation'));
+});
+
+test('a feature that fails is missing or not ready, and the others come up', async () => {
+  const unconnected = house({ connect: 'conversation' });
+  await unconnected.started;
+  expect(unconnected.features).toEqual({ wechat: 'wechat', personalReminders: 'personalReminders' });
+  expect(unconnected.seen).toContain('Error: conversation is broken');
+  const unready = house({ getReady: 'conversation' });
+  unready.password.resolve();
+  await unready.started;
+  expect(unready.seen.slice(-2)).toEqual(['Error: conversation is broken', 'getReady wechat']);
+});
+
+test('a quit while one of them waits ends the others at once, and nothing more begins', async () => {
+  const { seen, password, sequence } = house();
+  await expect.poll(() => seen.at(-1)).toBe('getReady personalReminders');
+  const stopped = sequence.stop();
+  await expect.poll(() => seen.at(-1)).toBe('end personalReminders');
+  password.resolve();
+  await stopped;
+  expect(seen.slice(-3)).toEqual(['getReady conversation', 'end wechat', 'end conversation']);
+});

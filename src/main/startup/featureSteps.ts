@@ -1,0 +1,85 @@
+import type { FeatureHandles } from '../featurePorts.ts';
+import type { Application } from './application.ts';
+import type { StartSequence, StartStep } from './startSequence.ts';
+
+type FeatureName = keyof FeatureHandles;
+
+/** A feature that is connected with the rest and does not run yet. */
+export interface Feature<Port> {
+  /** What everybody reaches from now on, through `features`. */
+  port: Port;
+  /** Before any window is there. What takes its time waits for `getReady`. */
+  switchOn?(): unknown;
+  getReady?(): unknown;
+  end?(): unknown;
+}
+
+interface RowOf<Name extends FeatureName> {
+  name: Name;
+  /** It gets ready after these, whether they came up or not, and ends before them. */
+  after?: readonly FeatureName[];
+  connect(application: Application): Feature<NonNullable<FeatureHandles[Name]>>;
+}
+export type FeatureRow = { [Name in FeatureName]-?: RowOf<Name> }[FeatureName];
+
+/** A feature that its holder starts once it is both switched on and ready. */
+export const switchable = <Port extends { setActive(active: boolean): Promise<void>; setReady(): Promise<void> }>(
+  port: Port,
+): Feature<Port> => ({
+  port,
+  switchOn: () => port.setActive(true),
+  getReady: () => port.setReady(),
+  end: () => port.setActive(false),
+});
+
+/**
+ * The two moments of the start at which the features have their turn. They get
+ * ready side by side, so that one which waits for a password holds up only
+ * those that name it. Each is guarded: what fails costs its own feature.
+ */
+export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSequence, 'guard' | 'isStopping'>) {
+  interface Life {
+    row: FeatureRow;
+    feature: Feature<unknown>;
+    started?: Promise<void>;
+    ended?: Promise<void>;
+  }
+  const lives: Life[] = [];
+  const all = (those: Life[], move: (life: Life) => Promise<void>) => Promise.all(those.map(move));
+
+  const start = (life: Life): Promise<void> => {
+    life.started ??= (async () => {
+      await all(
+        lives.filter(({ row }) => life.row.after?.includes(row.name)),
+        start,
+      );
+      if (!sequence.isStopping) await sequence.guard(life.row.name, () => life.feature.getReady?.());
+    })();
+    return life.started;
+  };
+  const end = (life: Life): Promise<void> => {
+    life.ended ??= (async () => {
+      await all(
+        lives.filter(({ row }) => row.after?.includes(life.row.name)),
+        end,
+      );
+      await life.started;
+      await sequence.guard(life.row.name, () => life.feature.end?.());
+    })();
+    return life.ended;
+  };
+
+  const connectFeatures: StartStep<Application> = async (application) => {
+    for (const row of rows) {
+      await sequence.guard(row.name, async () => {
+        const feature = row.connect(application);
+        Object.assign(application.features, { [row.name]: feature.port });
+        lives.push({ row, feature });
+        await feature.switchOn?.();
+      });
+    }
+    return () => all(lives, end);
+  };
+  const startFeatures: StartStep<Application> = async () => void (await all(lives, start));
+  return { connectFeatures, startFeatures };
+}

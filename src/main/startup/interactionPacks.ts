@@ -1,0 +1,17 @@
+import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
+import type { Application } from './application.ts';
+import { type Feature, switchable } from './featureSteps.ts';
+
+export function connectInteractionPacks({ config, pet, push }: Application): Feature<InteractionPacksAdapter> {
+  const packs = new InteractionPacksAdapter({
+    toss: {
+      isPetTossEnabled: () => config.isPetTossEnabled(),
+      storePetTossEnabled: (enabled) => config.storePetTossEnabled(enabled),
+      cancelPetLift: () => pet.cancelPetLift(),
+      publishTossEnabled: (enabled) => push('pet:tossEnabledChanged', enabled),
+    },
+  });
+  // There is nothing to wait for, and the pet's page asks for the games in its first moment.
+  void packs.setReady();
+  return switchable(packs);
+}
