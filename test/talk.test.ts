@@ -110,11 +110,27 @@ test('nothing is written before the user was asked; then the talk goes on where 
   ).toEqual(['I am called Zephyrine', 'Nice to meet you', 'What am I called?']);
 });
 
-test('what the pet cannot take stays where it was typed, until it can', async () => {
+test('what cannot be sent stays where it was typed, and the user hears why', async () => {
   const pet = await startPet();
   const page = await pet.window('pet');
-  const typed = () => page.evaluate<string>(`document.querySelector('.dock input').value`);
   await say(pet, 'Who are you?');
   await page.see(/^😖 No model configured yet/);
-  expect(await typed()).toBe('Who are you?');
+  expect(await page.evaluate(`document.activeElement.value`)).toBe('Who are you?');
+
+  await pet.chooseInTray('Conversation Center…');
+  const center = await pet.window('chat');
+  await center.click('Not now');
+  await center.click('New chat');
+  for (const [window, field] of [
+    [center, '.composer textarea'],
+    [page, '.dock input'],
+  ] as const) {
+    await window.click({ css: field });
+    await window.evaluate(
+      `document.execCommand('selectAll') && document.execCommand('insertText', false, 'x'.repeat(32_001))`,
+    );
+    await pet.hand.key('Return');
+    await window.see(/This is too long: it has 32,001 characters/);
+    expect(await window.evaluate(`document.querySelector('${field}').value.length`)).toBe(32_001);
+  }
 });

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
 import { Button } from '../kit/Button.tsx';
+import { formatErrorMessage } from '../kit/errorMessages.ts';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
@@ -18,6 +19,7 @@ export function Composer({ center, field }: ComposerProps) {
   const [text, setText] = useState('');
   // The card takes the keyboard, and gives it back.
   const hasCard = reminders.isOpen;
+  const { error } = reminders.state;
   useEffect(() => {
     if (hasCard) return () => field.current?.focus();
   }, [hasCard, field]);
@@ -49,6 +51,12 @@ export function Composer({ center, field }: ComposerProps) {
         onDiscard={reminders.discard}
         onCloseCreated={reminders.closeCreated}
       />
+      {/* The card says by itself what is wrong with it. */}
+      {error && !hasCard && (
+        <p className="notice bad" role="alert">
+          {formatErrorMessage(error, texts.language)}
+        </p>
+      )}
       <textarea
         ref={field}
         className="input"

@@ -5,11 +5,16 @@ import type { Language } from '../../../shared/values.ts';
 
 type Text = string | ((params: NonNullable<AppErrorPayload['params']>) => string);
 
+const grouped = (value: string | number = 0): string => Number(value).toLocaleString('en');
+
 const zh: Readonly<Record<AppErrorCode, Text>> = {
   PROVIDER_NOT_FOUND: '未找到该 Provider',
   MISSING_API_KEY: '请先填入 API Key 再测试',
   NO_ACTIVE_PROVIDER: '还没有配置可用的模型，请在「设置」里填入 API Key 并选择当前模型。',
-  INVALID_CHAT_REQUEST: '对话参数不合法',
+  INVALID_CHAT_REQUEST: ({ length, most }) =>
+    most
+      ? `这段话太长了：共 ${grouped(length)} 个字符，一条消息最多 ${grouped(most)} 个。请缩短后再发送。`
+      : '对话参数不合法',
   THINKING_MODEL_UNSUPPORTED: ({ model }) =>
     `当前版本为保证响应速度，只支持已验证为非思考或可关闭思考的官方模型${model ? `：${model}` : ''}`,
   CHAT_BUSY: '已有对话正在回复，请稍候或先取消',
@@ -53,7 +58,10 @@ const en: typeof zh = {
   PROVIDER_NOT_FOUND: 'Provider not found',
   MISSING_API_KEY: 'Please enter an API key before testing',
   NO_ACTIVE_PROVIDER: 'No model configured yet. Open Settings, enter an API key, and select an active model.',
-  INVALID_CHAT_REQUEST: 'Invalid chat request',
+  INVALID_CHAT_REQUEST: ({ length, most }) =>
+    most
+      ? `This is too long: it has ${grouped(length)} characters, and a message can have ${grouped(most)}. Please shorten it.`
+      : 'Invalid chat request',
   THINKING_MODEL_UNSUPPORTED: ({ model }) =>
     `This version only supports verified official models that do not reason or can disable reasoning${model ? `: ${model}` : ''}`,
   CHAT_BUSY: 'Another chat is already replying. Wait for it to finish or cancel it first.',

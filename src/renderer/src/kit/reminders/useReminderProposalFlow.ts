@@ -1,5 +1,6 @@
 import { useLayoutEffect } from 'react';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
+import { maxChatTextChars } from '../../../../shared/conversation.ts';
 import type { AppErrorPayload } from '../../../../shared/errors.ts';
 import type { ReminderInterpretation, ReminderListItem } from '../../../../shared/reminders.ts';
 import { Live, useLive } from '../live.ts';
@@ -56,6 +57,10 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
   /** True when the composer may forget the text. */
   readonly route = async (text: string): Promise<boolean> => {
     if (this.state.busy || this.isOpen) return false;
+    const { length } = text.trim();
+    if (length > maxChatTextChars) {
+      return this.#fail({ code: 'INVALID_CHAT_REQUEST', params: { length, most: maxChatTextChars } });
+    }
     return this.#attempt(async () => {
       const answer = await this.#api.interpretReminder(text);
       if (!answer.ok) return this.#fail(answer.error);

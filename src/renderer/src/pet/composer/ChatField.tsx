@@ -1,6 +1,5 @@
 import './chatField.css';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { maxChatTextChars } from '../../../../shared/conversation.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
@@ -77,7 +76,6 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
             ref={input}
             value={text}
             placeholder={texts.inputPlaceholder(petName)}
-            maxLength={maxChatTextChars}
             disabled={disabled}
             onChange={({ target }) => setText(target.value)}
             onKeyDown={onKeyDown}
