@@ -1,5 +1,12 @@
 export type Off = () => void;
 
+/** Ends several things at once. */
+export const together =
+  (...ends: readonly Off[]): Off =>
+  () => {
+    for (const end of ends) end();
+  };
+
 /** Listeners by event name. What `on` gives back removes exactly that listener. */
 export class Emitter<Events extends Record<string, unknown[]>> {
   readonly #listeners = new Map<keyof Events, Set<(details: unknown[]) => void>>();

@@ -1,6 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
-import { type CharacterId, defaultCharacterId } from '../../../shared/values.ts';
+import { useRef } from 'react';
+import { defaultCharacterId } from '../../../shared/values.ts';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
+import { useLive } from '../kit/live.ts';
+import { MainValue } from '../kit/mainValue.ts';
 import { Opening } from '../kit/Opening.tsx';
 import { ProductAvatar } from '../kit/ProductAvatar.tsx';
 import { ConsentScreen } from './ConsentScreen.tsx';
@@ -14,7 +16,10 @@ import { useConversationCenter } from './useConversationCenter.ts';
 export function ConversationApp() {
   const texts = useTexts();
   const center = useConversationCenter();
-  const characterId = useActiveCharacter();
+  const character = useLive(
+    () => new MainValue({ ask: chatApi.getActiveCharacter, listen: chatApi.onActiveCharacterChanged }),
+  );
+  const characterId = character.state?.characterId ?? defaultCharacterId;
   const composer = useRef<HTMLTextAreaElement>(null);
   const { loading, storage, snapshot, error } = center.state;
 
@@ -51,17 +56,4 @@ export function ConversationApp() {
       </main>
     </div>
   );
-}
-
-function useActiveCharacter(): CharacterId {
-  const [active, setActive] = useState<CharacterId>(defaultCharacterId);
-  useEffect(() => {
-    const off = chatApi.onActiveCharacterChanged(({ characterId }) => setActive(characterId));
-    chatApi.getActiveCharacter().then(
-      ({ characterId }) => setActive(characterId),
-      () => {},
-    );
-    return off;
-  }, []);
-  return active;
 }

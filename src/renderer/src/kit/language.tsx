@@ -1,5 +1,7 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import type { Language } from '../../../shared/values.ts';
+import { useLive } from './live.ts';
+import { MainValue } from './mainValue.ts';
 
 interface LanguageChoice {
   language: Language;
@@ -18,31 +20,19 @@ async function askMain(): Promise<Language | undefined> {
 
 /** The language of everything below it, which follows the settings. */
 export function LanguageProvider({ children }: { children: ReactNode }) {
-  const [language, setDrawn] = useState<Language>('zh');
-  const setLanguage = useCallback((next: Language) => {
-    // First, since a page that cannot be drawn says so in the language of its document.
-    document.documentElement.lang = next;
-    setDrawn(next);
-  }, []);
-  useEffect(() => {
-    setLanguage('zh');
-    const { api } = window;
-    let isNewest = true;
-    const follow = (effective: Language) => {
-      isNewest = false;
-      setLanguage(effective);
-    };
-    const end = 'onLanguageChanged' in api ? api.onLanguageChanged(({ effective }) => follow(effective)) : undefined;
-    // Without an answer the page stays as it is.
-    askMain().then(
-      (effective) => isNewest && effective && follow(effective),
-      () => {},
-    );
-    return () => {
-      isNewest = false;
-      end?.();
-    };
-  }, [setLanguage]);
-  const choice = useMemo(() => ({ language, setLanguage }), [language, setLanguage]);
+  const followed = useLive(
+    () =>
+      new MainValue({
+        ask: askMain,
+        listen(take) {
+          const { api } = window;
+          return 'onLanguageChanged' in api ? api.onLanguageChanged(({ effective }) => take(effective)) : () => {};
+        },
+      }),
+  );
+  const language = followed.state ?? 'zh';
+  // Already here, since a page that cannot be drawn says so in the language of its document.
+  document.documentElement.lang = language;
+  const choice = useMemo(() => ({ language, setLanguage: followed.take }), [language, followed]);
   return <LanguageContext value={choice}>{children}</LanguageContext>;
 }

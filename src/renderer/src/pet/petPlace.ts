@@ -1,21 +1,12 @@
-import type { Off } from '../../../shared/emitter.ts';
 import type { PetWindowState } from '../../../shared/petWindow.ts';
-import { Live, useLive } from '../kit/live.ts';
+import { useLive } from '../kit/live.ts';
+import { MainValue } from '../kit/mainValue.ts';
 import { petApi } from './petApi.ts';
 
 /** Where the pet is on the screen; unknown until main has told. */
-export class PetPlace extends Live<PetWindowState | null> {
+export class PetPlace extends MainValue<PetWindowState> {
   constructor() {
-    super(null);
-  }
-
-  start(): Off {
-    const end = petApi.onPetWindowStateChanged((state) => this.become(state));
-    petApi.getPetWindowState().then(
-      (state) => this.state ?? this.become(state),
-      () => {},
-    );
-    return end;
+    super({ ask: petApi.getPetWindowState, listen: petApi.onPetWindowStateChanged });
   }
 
   get layout() {

@@ -1,6 +1,6 @@
 import type { PetApi } from '../../../shared/channels/pages.ts';
 import type { PetGuideState, PublicConfig } from '../../../shared/config.ts';
-import type { Off } from '../../../shared/emitter.ts';
+import { type Off, together } from '../../../shared/emitter.ts';
 import { defaultInteractionPackRegistry, type InteractionPackRegistry } from '../../../shared/interactionPacks.ts';
 import {
   announcementGuideVersion,
@@ -12,6 +12,7 @@ import {
   onboardingGuideVersion,
 } from '../../../shared/values.ts';
 import { Live } from '../kit/live.ts';
+import { MainValue } from '../kit/mainValue.ts';
 
 /** Who the pet is, and what the user has chosen for it. */
 export interface PetProfileState {
@@ -66,20 +67,19 @@ export class PetProfile extends Live<PetProfileState> {
 
   start(): Off {
     const { api, onNewIdentity } = this.#around;
-    const ends = [
-      api.onPetNameChanged((petName) => onNewIdentity(this.#change({ petName }))),
-      api.onActiveCharacterChanged((character) => onNewIdentity(this.#change(character))),
-      api.onDockModeChanged((dockMode) => this.#change({ dockMode })),
-      api.onPetTossEnabledChanged((tossEnabled) => this.#change({ tossEnabled })),
-    ];
-    // Without an answer the pet stays as it is, and says nothing.
-    Promise.all([api.getConfig(), api.getPetGuideState()]).then(
-      ([config, guides]) => this.#load(config, guides),
-      () => {},
-    );
-    return () => {
-      for (const end of ends) end();
+    const stored = new MainValue({ ask: () => Promise.all([api.getConfig(), api.getPetGuideState()]) });
+    const follow = (changes: Partial<PetProfileState>) => {
+      // An answer that is on its way may still say what held before.
+      if (!this.state.isLoaded) void stored.ask();
+      return this.#change(changes);
     };
+    return together(
+      api.onPetNameChanged((petName) => onNewIdentity(follow({ petName }))),
+      api.onActiveCharacterChanged((character) => onNewIdentity(follow(character))),
+      api.onDockModeChanged((dockMode) => follow({ dockMode })),
+      api.onPetTossEnabledChanged((tossEnabled) => follow({ tossEnabled })),
+      stored.follow(([config, guides]) => this.#load(config, guides)),
+    );
   }
 
   /** What the user has not been told yet. */

@@ -1,9 +1,10 @@
 import type { AgentActivity, AgentRuntimeOverview } from '../../../../shared/agentRuntime.ts';
 import type { ApplicationRuntimeOverview } from '../../../../shared/applicationRuntime.ts';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
-import type { Off } from '../../../../shared/emitter.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { PetAction } from '../../../../shared/values.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 import type { BubblePresentation } from '../bubbles/bubbleKinds.tsx';
 import { type AgentNoticeEvent, diffAgentRuntimeOverview } from './agentNotices.ts';
 
@@ -56,22 +57,15 @@ export class AgentNews {
 
   start(): Off {
     const { api } = this.#around;
-    const ends = [
-      api.onAgentRuntimeOverview((overview) => this.hearAgents(overview)),
-      api.onApplicationRuntimeOverview((overview) => this.hearApplications(overview)),
-    ];
-    // Without agents there is no answer, and nothing to tell.
-    api.getAgentRuntimeOverview().then(
-      (overview) => this.hearAgents(overview),
-      () => {},
+    const agents = new MainValue({ ask: api.getAgentRuntimeOverview, listen: api.onAgentRuntimeOverview });
+    const applications = new MainValue({
+      ask: api.getApplicationRuntimeOverview,
+      listen: api.onApplicationRuntimeOverview,
+    });
+    return together(
+      agents.follow((overview) => this.hearAgents(overview)),
+      applications.follow((overview) => this.hearApplications(overview)),
     );
-    api.getApplicationRuntimeOverview().then(
-      (overview) => this.hearApplications(overview),
-      () => {},
-    );
-    return () => {
-      for (const end of ends) end();
-    };
   }
 
   hearAgents(overview: AgentRuntimeOverview): void {

@@ -1,5 +1,5 @@
 import type { UpdateStatus } from '../../../../shared/config.ts';
-import type { Off } from '../../../../shared/emitter.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
 import type { PetWindowState } from '../../../../shared/petWindow.ts';
 import type { GuideId } from '../../../../shared/values.ts';
 import type { Live } from '../../kit/live.ts';
@@ -26,8 +26,8 @@ export interface SpeechSources {
   notices: PendingNotices;
   profile: Source<Pick<PetProfileState, 'isLoaded' | 'petName'>> & Pick<PetProfile, 'dueGuide' | 'acknowledgeGuide'>;
   /** Unknown until the application has told, as is the place. */
-  update: Source<UpdateStatus | null>;
-  place: Source<Pick<PetWindowState, 'edge'> | null>;
+  update: Source<UpdateStatus | null | undefined>;
+  place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
   reactions: SemanticReactions;
   card: Pick<ReminderProposalFlow, 'isOpen' | 'onChange'>;
   pet: Source<Pick<PetInteractionState, 'scene' | 'tossVisual'>>;
@@ -84,11 +84,8 @@ export class PetSpeech {
   }
 
   start(): Off {
-    const ends = Object.values(this.#sources).map(({ onChange }) => onChange(this.#listen));
     this.#listen();
-    return () => {
-      for (const end of ends) end();
-    };
+    return together(...Object.values(this.#sources).map(({ onChange }) => onChange(this.#listen)));
   }
 
   /** What happens together is heard together: nobody sees what holds for half a step. */

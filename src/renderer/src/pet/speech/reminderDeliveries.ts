@@ -1,7 +1,8 @@
 import type { PetApi } from '../../../../shared/channels/pages.ts';
-import type { Off } from '../../../../shared/emitter.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
 import { Live } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 
 export interface ReminderDeliveriesState {
   /** Due reminders; the first is told. */
@@ -29,31 +30,35 @@ export interface ReminderDeliveriesSurroundings {
 /** The reminders that wait for the user. */
 export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
   readonly #around: ReminderDeliveriesSurroundings;
-  #reads = 0;
+  readonly #due: MainValue<ReminderDelivery[]>;
   /** The user came for this one, from its notification. */
   #wanted: string | undefined;
 
   constructor(around: ReminderDeliveriesSurroundings) {
     super({ items: [], busy: false, failed: false });
     this.#around = around;
+    this.#due = new MainValue({
+      async ask() {
+        const answer = await around.api.listReminderDeliveries();
+        if (answer.ok) return answer.items;
+        throw new Error(answer.error.code);
+      },
+    });
   }
 
   start(): Off {
     const { api } = this.#around;
-    const ends = [
+    return together(
       api.onReminderDeliveryEvent(({ type, occurrenceId }) => {
         if (type === 'focus') this.#wanted = occurrenceId;
-        void this.#load();
+        void this.#due.ask();
       }),
       api.onReminderEvent(({ change, reminderId }) => {
         if (change === 'created') this.#around.onCreated(reminderId);
-        void this.#load();
+        void this.#due.ask();
       }),
-    ];
-    void this.#load();
-    return () => {
-      for (const end of ends) end();
-    };
+      this.#due.follow((items) => this.#line(items)),
+    );
   }
 
   get first(): ReminderDelivery | undefined {
@@ -74,21 +79,17 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
     }
     this.#show({ busy: false });
     // It may have been answered elsewhere.
-    await this.#load();
+    await this.#due.ask();
   };
 
   #show(changes: Partial<ReminderDeliveriesState>): void {
     this.become({ ...this.state, ...changes });
   }
 
-  async #load(): Promise<void> {
-    this.#reads += 1;
-    const read = this.#reads;
-    // Without reminders there is no answer, and nothing waits.
-    const answer = await this.#around.api.listReminderDeliveries().catch(() => null);
-    if (read !== this.#reads || !answer?.ok) return;
+  /** The wanted one comes first. */
+  #line(due: readonly ReminderDelivery[]): void {
     const isWanted = ({ occurrenceId }: ReminderDelivery) => occurrenceId === this.#wanted;
-    const items = [...answer.items.filter(isWanted), ...answer.items.filter((item) => !isWanted(item))];
+    const items = [...due.filter(isWanted), ...due.filter((item) => !isWanted(item))];
     const isSameFirst = items[0]?.occurrenceId === this.first?.occurrenceId;
     this.#show({ items, failed: isSameFirst && this.state.failed });
   }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../../../shared/clock.ts';
 import { useLive } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 import { AgentNews } from '../agentNotices/agentNews.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
 import { PendingNotices } from '../agentNotices/pendingNotices.ts';
@@ -11,7 +12,6 @@ import { petApi } from '../petApi.ts';
 import type { PetPlace } from '../petPlace.ts';
 import { PetProfile } from '../petProfile.ts';
 import { useSemanticReactions } from '../reactions/useSemanticReactions.ts';
-import { NewestUpdate } from './newestUpdate.ts';
 import { PetReplies } from './petReplies.ts';
 import { PetSpeech, promptKey, type SpeechSources } from './petSpeech.ts';
 import { ProactiveFeedback } from './proactiveFeedback.ts';
@@ -56,7 +56,7 @@ export function useVoice(place: PetPlace) {
       }),
   );
   const notices = useLive(() => new PendingNotices(systemClock));
-  const update = useLive(() => new NewestUpdate(petApi));
+  const update = useLive(() => new MainValue({ ask: petApi.getUpdateStatus, listen: petApi.onUpdateStatus }));
   useEffect(() => {
     const news = new AgentNews({
       api: petApi,
