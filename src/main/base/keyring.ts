@@ -1,11 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
 import { z } from 'zod';
 import { uuid } from '../../shared/schemas.ts';
 import { base64Text, decodeBase64 } from './base64.ts';
 import { type Disk, systemDisk } from './disk.ts';
-import { putAside, writePrivateFile } from './privateFile.ts';
 import { type SecretStorage, type SecretStorageReason, Vault } from './secretStorage.ts';
+import { StateFile } from './stateFile.ts';
 import type { StoreFolder } from './storeFolder.ts';
 
 const keyBytes = 32;
@@ -92,24 +91,32 @@ export class Keyring<Crypto extends Cipher> {
   readonly #options: KeyringOptions<Crypto>;
   readonly #disk: Disk;
   readonly #vault: Vault;
-  readonly #schema: ReturnType<typeof createSchema>;
-  readonly #path: string;
-  readonly #backupPath: string;
+  readonly #file: StateFile<KeyringDocument>;
 
   constructor(options: KeyringOptions<Crypto>) {
     this.#options = options;
     this.#disk = options.disk ?? systemDisk;
     this.#vault = new Vault(options.storage, options.fail);
-    this.#schema = createSchema(options.maxKeys);
-    this.#path = options.folder.keyringPath;
-    this.#backupPath = `${this.#path}.bak`;
+    const { folder, fail, now, onLateFailure } = options;
+    const schema = createSchema(options.maxKeys);
+    this.#file = new StateFile({
+      path: folder.keyringPath,
+      parse: (text) => schema.parse(JSON.parse(text)),
+      maxBytes: fileLimitBytes,
+      outlivesDeletion: true,
+      folder: 'close',
+      report(trouble, error) {
+        if (trouble !== 'not flushed') throw fail('write-failed', error);
+        onLateFailure(error);
+      },
+      clock: { now },
+      disk: options.disk,
+    });
   }
 
   async create(): Promise<KeyringHandle<Crypto>> {
     const { folder, fail, now, refusesLeftovers } = this.#options;
-    const taken = refusesLeftovers
-      ? folder.hasFiles()
-      : [this.#path, this.#backupPath, folder.databasePath].some((path) => this.#disk.exists(path));
+    const taken = refusesLeftovers ? folder.hasFiles() : this.#file.exists() || this.#disk.exists(folder.databasePath);
     if (taken) throw fail('existing-data');
     await this.#vault.requireSafeStorage();
     const key = randomBytes(keyBytes);
@@ -117,7 +124,7 @@ export class Keyring<Crypto extends Cipher> {
       const id = randomUUID();
       const wrappedKey = await this.#wrap(key);
       const createdAt = new Date(now()).toISOString();
-      this.#write({ schemaVersion: 1, activeKeyId: id, keys: [{ id, wrappedKey, createdAt }] });
+      this.#file.save({ schemaVersion: 1, activeKeyId: id, keys: [{ id, wrappedKey, createdAt }] });
       return this.#createHandle(id, key);
     } finally {
       key.fill(0);
@@ -128,38 +135,30 @@ export class Keyring<Crypto extends Cipher> {
   async unlock(): Promise<KeyringUnlockResult<Crypto>> {
     try {
       await this.#vault.requireSafeStorage();
-      const hasBackup = this.#disk.exists(this.#backupPath);
-      if (this.#disk.exists(this.#path)) {
-        try {
-          return await this.#unlockCurrent();
-        } catch (error) {
-          const reason = this.#reasonOf(error);
-          if (!hasBackup || reason === 'safe-storage-unavailable' || reason === 'write-failed') throw error;
-        }
-      } else if (!hasBackup) {
-        if (this.#disk.exists(this.#options.folder.databasePath)) throw this.#options.fail('missing-keyring');
-        return { status: 'missing' };
-      }
-      return await this.#unlockBackup();
+      return await this.#unlockStored();
     } catch (error) {
       return { status: 'locked', reason: this.#reasonOf(error) };
     }
   }
 
-  async #unlockCurrent(): Promise<KeyringUnlockResult<Crypto>> {
-    const { document, keyring, rewrapped } = await this.#decryptDocument(this.#path);
-    if (rewrapped) this.#orDestroy(keyring, () => this.#write(document, 'keep as backup'));
-    return { status: 'ready', keyring, recoveredFromBackup: false, rewrapped };
+  async #unlockStored(): Promise<KeyringUnlockResult<Crypto>> {
+    let failure: unknown;
+    for (const { read, isBackup } of this.#file.versions()) {
+      try {
+        const { document, keyring, rewrapped } = await this.#decryptDocument(read());
+        if (isBackup || rewrapped) this.#saveOrDestroy(document, keyring);
+        return { status: 'ready', keyring, recoveredFromBackup: isBackup, rewrapped };
+      } catch (error) {
+        failure = error;
+        if (['safe-storage-unavailable', 'write-failed'].includes(this.#reasonOf(error))) break;
+      }
+    }
+    if (failure) throw failure;
+    if (this.#disk.exists(this.#options.folder.databasePath)) throw this.#options.fail('missing-keyring');
+    return { status: 'missing' };
   }
 
-  async #unlockBackup(): Promise<KeyringUnlockResult<Crypto>> {
-    const { document, keyring, rewrapped } = await this.#decryptDocument(this.#backupPath);
-    this.#orDestroy(keyring, () => this.#write(document, 'put aside'));
-    return { status: 'ready', keyring, recoveredFromBackup: true, rewrapped };
-  }
-
-  async #decryptDocument(path: string): Promise<OpenedDocument<Crypto>> {
-    const stored = this.#read(path);
+  async #decryptDocument(stored: KeyringDocument): Promise<OpenedDocument<Crypto>> {
     const active = stored.keys.find(({ id }) => id === stored.activeKeyId)!;
     const { text, shouldReEncrypt } = await this.#vault.reveal(Buffer.from(active.wrappedKey, 'base64'));
     const key = decodeBase64(text);
@@ -174,29 +173,6 @@ export class Keyring<Crypto extends Cipher> {
     }
   }
 
-  #read(path: string): KeyringDocument {
-    try {
-      const file = statSync(path);
-      if (!file.isFile() || file.size > fileLimitBytes) throw new Error('not a keyring file');
-      return this.#schema.parse(JSON.parse(readFileSync(path, 'utf8')));
-    } catch (error) {
-      throw this.#options.fail('corrupt-keyring', error);
-    }
-  }
-
-  #write(document: KeyringDocument, previous?: 'keep as backup' | 'put aside'): void {
-    const { onLateFailure, fail, now } = this.#options;
-    const disk = this.#disk;
-    try {
-      if (previous === 'put aside' && disk.exists(this.#path)) putAside(this.#path, { now, disk });
-      const text = JSON.stringify(document, null, 2);
-      const backup = previous === 'keep as backup';
-      writePrivateFile(this.#path, text, { backup, folder: 'close', disk, onLateFailure });
-    } catch (error) {
-      throw fail('write-failed', error);
-    }
-  }
-
   /** The system's storage keeps text, so the key goes in as Base64. */
   async #wrap(key: Buffer): Promise<string> {
     return Buffer.from(await this.#vault.protect(key.toString('base64'))).toString('base64');
@@ -207,9 +183,9 @@ export class Keyring<Crypto extends Cipher> {
     return { keyId, crypto, destroy: () => crypto.destroy() };
   }
 
-  #orDestroy(keyring: KeyringHandle<Crypto>, step: () => void): void {
+  #saveOrDestroy(document: KeyringDocument, keyring: KeyringHandle<Crypto>): void {
     try {
-      step();
+      this.#file.save(document);
     } catch (error) {
       keyring.destroy();
       throw error;

@@ -7,7 +7,7 @@ import { ManualClock } from '../../shared/clock.ts';
 import { systemDisk } from '../base/disk.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import type { AppConfig } from './appConfig.ts';
-import { ConfigFile } from './configFile.ts';
+import { openConfigFile } from './configFile.ts';
 import { parseConfig } from './storedConfig.ts';
 
 /** MUTATIONS=100000 for a long look. */
@@ -63,16 +63,15 @@ test('no damage to the file makes a start fail, brings back defaults or costs th
   const path = join(folder, 'config.json');
   const disk = { ...systemDisk, flush: () => {}, flushFolder: () => {} };
   const clock = new ManualClock();
-  const open = () => new ConfigFile({ path, presets: providerPresets, clock, disk });
+  const open = () => openConfigFile({ path, hasPriorLaunch: true, presets: providerPresets, clock, disk });
   /** One mutation touches one of these at most. */
   const own = ({ petScale, petTossEnabled, desktopArchiveFolderName, petPos }: AppConfig) =>
     [petScale === 2, !petTossEnabled, desktopArchiveFolderName === 'Nest', petPos?.x === 77].filter(Boolean).length;
   const settings = { petScale: 2, petTossEnabled: false, desktopArchiveFolderName: 'Nest', petPos: { x: 77, y: 7 } };
 
   const first = open();
-  const config = { ...first.loadConfig(false).config, ...settings };
-  first.saveConfig(config);
-  first.saveConfig({ ...config, dockMode: 'always' });
+  first.update(({ config }) => void Object.assign(config, settings));
+  first.update(({ config }) => void Object.assign(config, { dockMode: 'always' }));
   const [good, backup] = [readFileSync(path, 'utf8'), readFileSync(`${path}.bak`, 'utf8')];
   const damaged = fc.oneof(
     edit.map((details) => editText(good, details)),
@@ -85,10 +84,9 @@ test('no damage to the file makes a start fail, brings back defaults or costs th
         writeFileSync(path, content);
         writeFileSync(`${path}.bak`, backup);
         clock.advance(1);
-        const file = open();
-        const loaded = file.loadConfig(true);
-        expect(own(loaded.config)).toBeGreaterThanOrEqual(3);
-        file.saveConfig(loaded.config);
+        const state = open();
+        expect(own(state.current.config)).toBeGreaterThanOrEqual(3);
+        state.update(() => {});
         for (const kept of [path, `${path}.bak`]) {
           expect(own(parseConfig(readFileSync(kept, 'utf8'), providerPresets).config)).toBeGreaterThanOrEqual(3);
         }

@@ -76,6 +76,8 @@ test('a first start writes fresh settings, a later one without them greets an ol
   });
 });
 
+const deepseekOf = (store: ReturnType<typeof open>) => store.getPublicConfig().providers[0]!;
+
 const consent = { chatHistoryMode: 'encrypted', chatHistoryConsentVersion: 1 };
 test.each<[string, unknown, object, number]>([
   [
@@ -252,7 +254,7 @@ test('a key in a locked store can be used as soon as the user has opened it', ()
 
 test('a key is sealed, stays with the host it was given for, and counts nowhere else', () => {
   const store = open();
-  const deepseek = () => store.getPublicConfig().providers[0]!;
+  const deepseek = () => deepseekOf(store);
   const move = (baseURL: string) => store.storeProviderUpsert({ ...deepseek(), baseURL });
   store.setProviderKey('deepseek', 'sk-secret');
   store.setProviderKey('nobody', 'sk-secret');
@@ -283,6 +285,26 @@ test('a key is sealed, stays with the host it was given for, and counts nowhere 
   expect(store.getActiveProvider()).toMatchObject({ id: 'claude', ...sameHost, apiKey: 'sk-new' });
   storage.decryptString = () => expect.fail('Sealed on another machine');
   expect([store.getActiveProvider(), store.getProviderWithKey('claude')?.apiKey]).toEqual([null, '']);
+});
+
+test.each<[string, (store: ReturnType<typeof open>) => void]>([
+  ['cleared', (store) => store.setProviderKey('deepseek', '')],
+  ['replaced', (store) => store.setProviderKey('deepseek', 'sk-new')],
+  [
+    'left behind with its host',
+    (store) => store.storeProviderUpsert({ ...deepseekOf(store), baseURL: 'https://b.org' }),
+  ],
+])('a key that was %s is in no file any more, and damage does not bring it back', (_name, takeOut) => {
+  const store = open();
+  store.setProviderKey('deepseek', 'sk-leaked');
+  store.storePetName('Moss');
+  const sealed = read().config.providers[0].apiKeyEnc;
+  takeOut(store);
+  expect(filesWith(sealed, folder)).toEqual([]);
+  writeFileSync(file, 'damaged');
+  const next = open();
+  expect([next.getProviderWithKey('deepseek')?.apiKey, next.getPetName()]).not.toContain('sk-leaked');
+  expect(next.getPetName()).toBe('Moss');
 });
 
 test('each character has its own name and voice; a persona of the user speaks for both', () => {

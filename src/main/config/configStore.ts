@@ -22,10 +22,12 @@ import {
 } from '../../shared/values.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { ActiveProvider } from '../base/providerRequest.ts';
+import type { StateStore } from '../base/stateFile.ts';
 import { decryptApiKey, encryptApiKey, hasUsableApiKey, type KeyStorage, urlOrigin } from './apiKeys.ts';
 import { type AppConfig, managedPersona, type ProviderRecord } from './appConfig.ts';
-import { ConfigFile } from './configFile.ts';
+import { openConfigFile } from './configFile.ts';
 import { getManagedPersona } from './personas.ts';
+import type { ConfigDocument } from './storedConfig.ts';
 import { resolveSystemLanguage, type SystemLanguages } from './systemLanguage.ts';
 
 export interface ConfigStoreNeeds {
@@ -40,41 +42,31 @@ export interface ConfigStoreNeeds {
 }
 
 export function initConfigStore(needs: ConfigStoreNeeds): ConfigStore {
-  const { userDataDirectory, presets, clock = systemClock, disk = systemDisk } = needs;
-  const file = new ConfigFile({ path: join(userDataDirectory, 'config.json'), presets, clock, disk });
-  const { config, mustBeWritten } = file.loadConfig(needs.hasPriorLaunch);
-  if (mustBeWritten) {
-    try {
-      file.saveConfig(config);
-    } catch (error) {
-      console.error('[store] 持久化迁移配置失败：', error);
-    }
-  }
-  return new ConfigStore({ ...needs, file, config });
+  const { userDataDirectory, clock = systemClock, disk = systemDisk } = needs;
+  return new ConfigStore({
+    ...needs,
+    state: openConfigFile({ ...needs, path: join(userDataDirectory, 'config.json'), clock, disk }),
+  });
 }
 
-/**
- * The user's settings. Each change is on the disk before anybody can read it; one that cannot be written never happened.
- * A feature gets the few methods that it needs, through an interface of its own.
- */
+/** The user's settings. A feature gets the few methods that it needs, through an interface of its own. */
 export class ConfigStore {
-  readonly #file: ConfigFile;
+  readonly #state: StateStore<ConfigDocument>;
   readonly #storage: KeyStorage;
   readonly #system: SystemLanguages;
-  #config: AppConfig;
 
-  constructor(needs: { file: ConfigFile; config: AppConfig; safeStorage: KeyStorage; system: SystemLanguages }) {
-    this.#file = needs.file;
-    this.#config = needs.config;
+  constructor(needs: { state: StateStore<ConfigDocument>; safeStorage: KeyStorage; system: SystemLanguages }) {
+    this.#state = needs.state;
     this.#storage = needs.safeStorage;
     this.#system = needs.system;
   }
 
+  get #config(): AppConfig {
+    return this.#state.current.config;
+  }
+
   updateConfig(change: (draft: AppConfig) => void): void {
-    const draft = structuredClone(this.#config);
-    change(draft);
-    this.#file.saveConfig(draft);
-    this.#config = draft;
+    this.#state.update(({ config }) => void change(config));
   }
 
   getPublicConfig(): PublicConfig {

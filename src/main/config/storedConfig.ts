@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { ProviderPreset } from '../../shared/config.ts';
 import { asRecord } from '../../shared/json.ts';
 import { defaultCharacterId, defaultPetNames, getDefaultPetName } from '../../shared/values.ts';
+import type { Stamp } from '../base/stateFile.ts';
 import { urlOrigin } from './apiKeys.ts';
 import {
   type AppConfig,
@@ -47,7 +48,20 @@ const schemas = new Map<unknown, z.ZodType<StoredConfig>>([
   [5, withConsistentHistory(version5)],
 ]);
 
-export const currentSchemaVersion = 5;
+const currentSchemaVersion = 5;
+
+/** What stands in the file. */
+export interface ConfigDocument extends Stamp {
+  schemaVersion: number;
+  config: AppConfig;
+}
+
+export const createDocument = (config: AppConfig, revision = 0): ConfigDocument => ({
+  schemaVersion: currentSchemaVersion,
+  revision,
+  updatedAt: '',
+  config,
+});
 
 const envelope = z.strictObject({
   schemaVersion: z.unknown(),
