@@ -105,7 +105,7 @@ const chatKinds: readonly BubbleKind[] = ['thinking', 'streaming', 'result', 'er
 function giveWay(state: BubbleLifecycleState, active: BubbleEntry, to: BubbleKind): BubbleLifecycleState {
   const { kind, sourceKey } = active.descriptor;
   if (kind === 'update') return { ...state, suspendedUpdate: { ...active, mode: 'expanded' } };
-  // Only its answer ends a reminder, and a reply that it covers is still to be read.
+  // A reminder that is not answered comes back, and a reply that it covers is still to be read.
   const mayReturn = to === 'personalReminder' && (kind === 'personalReminder' || chatKinds.includes(kind));
   return mayReturn ? state : consume(state, sourceKey);
 }
@@ -126,7 +126,8 @@ function resume(state: BubbleLifecycleState, now: number): BubbleLifecycleState 
 
 function expandCompact(state: BubbleLifecycleState, now: number): BubbleLifecycleState {
   const { active, compactProactive } = state;
-  if (!compactProactive) return state;
+  // Only its answer ends a reminder.
+  if (!compactProactive || kindOf(active) === 'personalReminder') return state;
   const { descriptor, generation } = compactProactive;
   if (isOver(descriptor, now)) return dropCompact(state);
   const makesRoom = active ? giveWay(state, active, descriptor.kind) : state;

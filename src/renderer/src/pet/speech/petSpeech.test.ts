@@ -188,6 +188,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
         if (status === 'error' && page.place.state.edge === 'free')
           expect(['error', 'personalReminder']).toContain(kind);
         if (kind === 'thinking' || kind === 'streaming') expect(kind).toBe(status);
+        if (status === 'idle' && page.reminders.first) expect(kind).toBe('personalReminder');
       }
 
       // Everything calms down, and the user speaks to the pet.
