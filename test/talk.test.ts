@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
+import { lockKeyring, unlockKeyring } from './harness/keyring.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
@@ -133,4 +134,32 @@ test('what cannot be sent stays where it was typed, and the user hears why', asy
     await window.see(/This is too long: it has 32,001 characters/);
     expect(await window.evaluate(`document.querySelector('${field}').value.length`)).toBe(32_001);
   }
+});
+
+test('a key in a locked keyring is no missing key: the text waits, and goes out as soon as the keyring is open', async () => {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  provider.reply = ({ body }) =>
+    body.stream ? { text: ['Here I am'] } : { body: '{"choices":[{"message":{"content":"pong"}}]}' };
+  const pet = await startPet({
+    environment: {
+      NODE_OPTIONS: `--import ${join(import.meta.dirname, 'fakes/everyProvider.ts')}`,
+      VANTREL_TEST_PROVIDER_URL: provider.url,
+    },
+  });
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.evaluate(`api.testAndActivateProvider({ id: 'glm', apiKey: 'sk-any' })`);
+  await pet.quit();
+
+  await lockKeyring(pet.screen);
+  await pet.start();
+  await pet.hush();
+  const page = await pet.window('pet');
+  await say(pet, 'Hello?');
+  await page.see(/^😖 The API key lies in this system's secret store, which did not open/);
+  await unlockKeyring(pet.screen);
+  await pet.hand.key('Return');
+  await page.see('Here I am');
+  expect(lastWords(provider)).toBe('Hello?');
 });

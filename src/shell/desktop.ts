@@ -342,7 +342,9 @@ export interface Shell {
 
 // -------------------------------------------------------------- the system's
 
+/** Calls that answer with a promise wait while the system asks the user to open its secret store. The others ask nobody. */
 export interface SafeStorage {
+  /** False also while the store is locked. */
   isEncryptionAvailable(): boolean;
   encryptString(text: string): Uint8Array;
   decryptString(sealed: Uint8Array): string;

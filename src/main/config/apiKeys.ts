@@ -1,7 +1,10 @@
 import type { SafeStorage } from '../../shell/desktop.ts';
 import type { ProviderRecord } from './appConfig.ts';
 
-export type KeyStorage = Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>;
+export type KeyStorage = Pick<
+  SafeStorage,
+  'isEncryptionAvailable' | 'isAsyncEncryptionAvailable' | 'encryptString' | 'decryptString'
+>;
 
 const sealedMark = 'enc:';
 
@@ -24,7 +27,6 @@ export function encryptApiKey(storage: KeyStorage, apiKey: string): string {
 
 /** Empty when there is no key that can be opened. */
 export function decryptApiKey(storage: KeyStorage, stored = ''): string {
-  // Where the system's store is still locked, this question makes the system ask the user to open it.
   if (!stored.startsWith(sealedMark) || !storage.isEncryptionAvailable()) return '';
   try {
     return storage.decryptString(Buffer.from(stored.slice(sealedMark.length), 'base64'));
@@ -32,3 +34,7 @@ export function decryptApiKey(storage: KeyStorage, stored = ''): string {
     return '';
   }
 }
+
+/** False for a key whose secret the system has lost. While the store is locked nobody can tell. */
+export const isApiKeyKept = (storage: KeyStorage, stored?: string): boolean =>
+  !storage.isEncryptionAvailable() || decryptApiKey(storage, stored) !== '';

@@ -23,6 +23,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const storage = {
   isAvailable: true,
   isEncryptionAvailable: () => storage.isAvailable,
+  isAsyncEncryptionAvailable: async () => storage.isAvailable,
   encryptString: (text: string) => Buffer.from(text).reverse(),
   decryptString: (sealed: Uint8Array) => Buffer.from(sealed).reverse().toString(),
 };
@@ -235,21 +236,29 @@ test('a change that cannot be written, or could not be read again, has not happe
   expect([forgetful.getPublicConfig().dockMode, read().config.dockMode]).toEqual(['always', 'always']);
 });
 
-test('a key in a locked store can be used as soon as the user has opened it', () => {
+test('a key in a locked store counts until the user has opened it, and then only if it is still there', async () => {
   open().activateTestedProvider('deepseek', { baseURL: 'https://a.org', model: 'm', apiKey: 'sk-secret' });
-  let isLocked = true;
-  const safeStorage = {
-    ...storage,
-    /** The desktop asks the user, and answers before they do. */
-    isEncryptionAvailable() {
-      const wasLocked = isLocked;
-      isLocked = false;
-      return !wasLocked;
-    },
-    decryptString: (sealed: Uint8Array) => (isLocked ? expect.fail('Locked') : storage.decryptString(sealed)),
-  };
-  const store = open({ safeStorage });
-  expect([store.getActiveProvider(), store.getActiveProvider()?.apiKey]).toEqual([null, 'sk-secret']);
+  for (const [answer, isLost, apiKey] of [
+    ['declines', false, undefined],
+    ['opens', false, 'sk-secret'],
+    ['opens', true, undefined],
+  ] as const) {
+    let isLocked = true;
+    const safeStorage = {
+      ...storage,
+      isEncryptionAvailable: () => !isLocked,
+      async isAsyncEncryptionAvailable() {
+        isLocked = answer === 'declines';
+        return !isLocked;
+      },
+      decryptString: (sealed: Uint8Array) =>
+        isLocked || isLost ? expect.fail('No such secret') : storage.decryptString(sealed),
+    };
+    const store = open({ safeStorage });
+    const hasKey = () => store.getPublicConfig().providers[0]?.hasKey;
+    expect([hasKey(), await store.openActiveKey()]).toEqual([true, answer === 'opens']);
+    expect([hasKey(), store.getActiveProvider()?.apiKey]).toEqual([!isLost, apiKey]);
+  }
 });
 
 test('a key is sealed, stays with the host it was given for, and counts nowhere else', () => {

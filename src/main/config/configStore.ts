@@ -23,7 +23,7 @@ import {
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { ActiveProvider } from '../base/providerRequest.ts';
 import type { StateStore } from '../base/stateFile.ts';
-import { decryptApiKey, encryptApiKey, hasUsableApiKey, type KeyStorage, urlOrigin } from './apiKeys.ts';
+import { decryptApiKey, encryptApiKey, hasUsableApiKey, isApiKeyKept, type KeyStorage, urlOrigin } from './apiKeys.ts';
 import { type AppConfig, managedPersona, type ProviderRecord } from './appConfig.ts';
 import { openConfigFile } from './configFile.ts';
 import { getManagedPersona } from './personas.ts';
@@ -87,7 +87,7 @@ export class ConfigStore {
       chatHistoryConsentVersion: config.chatHistoryConsentVersion,
       languagePreference: config.languagePreference,
       effectiveLanguage: this.resolveEffectiveLanguage(),
-      providers: config.providers.map(toProviderView),
+      providers: config.providers.map((record) => this.#describeProvider(record)),
     };
   }
 
@@ -254,6 +254,22 @@ export class ConfigStore {
     return true;
   }
 
+  hasKey(providerId: string): boolean {
+    const record = this.#provider(providerId);
+    return record !== undefined && this.#hasKey(record);
+  }
+
+  /** Whether keys can be sealed and opened. Where the system's store is locked, the user is asked first. */
+  openKeyStorage(): Promise<boolean> {
+    return this.#storage.isAsyncEncryptionAvailable();
+  }
+
+  /** False when the active provider has a key that cannot be opened. */
+  async openActiveKey(): Promise<boolean> {
+    const { activeProviderId } = this.#config;
+    return activeProviderId === null || !this.hasKey(activeProviderId) || this.openKeyStorage();
+  }
+
   /** With an empty key when there is none that may be used. */
   getProviderWithKey(providerId: string): ActiveProvider | null {
     const record = this.#provider(providerId);
@@ -267,6 +283,15 @@ export class ConfigStore {
     const { activeProviderId } = this.#config;
     const provider = activeProviderId === null ? null : this.getProviderWithKey(activeProviderId);
     return provider?.apiKey ? provider : null;
+  }
+
+  #hasKey(record: ProviderRecord): boolean {
+    return hasUsableApiKey(record) && isApiKeyKept(this.#storage, record.apiKeyEnc);
+  }
+
+  #describeProvider(record: ProviderRecord): ProviderView {
+    const { id, label, format, baseURL, model, enabled } = record;
+    return { id, label, format, baseURL, model, enabled, hasKey: this.#hasKey(record) };
   }
 
   #provider(providerId: string): ProviderRecord | undefined {
@@ -289,9 +314,4 @@ export class ConfigStore {
       draft[key] = value;
     });
   }
-}
-
-function toProviderView(record: ProviderRecord): ProviderView {
-  const { id, label, format, baseURL, model, enabled } = record;
-  return { id, label, format, baseURL, model, enabled, hasKey: hasUsableApiKey(record) };
 }

@@ -6,12 +6,15 @@ import { ConversationAdapter, type ConversationRuntimeBundle } from './conversat
 function conversation() {
   const seen: string[] = [];
   const events = new Emitter<{ event: [ConversationEvent] }>();
+  const key = Promise.withResolvers<boolean>();
+  const send = (text: string) => ({ ok: true, requestId: text, conversationId: null });
   const bundle = {
-    service: { isBusy: () => true, subscribe: (listener: () => void) => events.on('event', listener) },
+    service: { isBusy: () => true, send, subscribe: (listener: () => void) => events.on('event', listener) },
     storage: { shutdown: () => void seen.push('history closed') },
   } as unknown as ConversationRuntimeBundle;
   const adapter = new ConversationAdapter({
     createRuntime: async () => bundle,
+    openKey: () => key.promise,
     window: {
       open: () => seen.push('window'),
       close() {
@@ -22,7 +25,7 @@ function conversation() {
     writeMarkdown: () => {},
   });
   adapter.subscribeAvailability((available) => seen.push(`available ${available}, ${adapter.isAvailable()}`));
-  return { adapter, events, seen };
+  return { adapter, events, seen, key };
 }
 
 test('the window closes and everybody knows before the history does, whatever fails', async () => {
@@ -49,4 +52,18 @@ test('no listener can change what the next one hears, and all of them survive a 
     await adapter.setActive(false).catch(() => {});
   }
   expect(heard).toEqual([1, 2]);
+});
+
+test.each([true, false])('what is said waits until the key is open or stays locked: %s', async (isOpen) => {
+  const { adapter, key } = conversation();
+  await adapter.setReady();
+  await adapter.setActive(true);
+  const answers = [adapter.send('a'), adapter.send('b')];
+  const turn = new Promise((done) => setImmediate(done, 'waits'));
+  expect(await Promise.race([...answers, turn])).toBe('waits');
+  key.resolve(isOpen);
+  const refusal = { ok: false, error: { code: 'API_KEY_LOCKED' } };
+  expect(await Promise.all(answers)).toMatchObject(
+    isOpen ? [{ requestId: 'a' }, { requestId: 'b' }] : [refusal, refusal],
+  );
 });

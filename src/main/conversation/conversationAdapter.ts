@@ -4,7 +4,7 @@ import type {
   HistoryModeRequest,
   MessagePageRequest,
 } from '../../shared/channels/conversation.ts';
-import type { ConversationEvent, HistoryStorageStatus } from '../../shared/conversation.ts';
+import type { ChatSendResult, ConversationEvent, HistoryStorageStatus } from '../../shared/conversation.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { ConversationPort } from '../featurePorts.ts';
@@ -44,6 +44,7 @@ interface Running extends ConversationRuntimeBundle {
 
 /** Free chat as a feature that can be switched off. Its listeners stay when it goes and comes back. */
 export class ConversationAdapter implements ConversationPort {
+  readonly #openKey: () => Promise<boolean>;
   readonly #window: ConversationWindow;
   readonly #writeMarkdown: (path: string, markdown: string) => void | Promise<void>;
   readonly #listeners = new Emitter<{ event: [ConversationEvent]; availability: [boolean] }>();
@@ -51,9 +52,12 @@ export class ConversationAdapter implements ConversationPort {
 
   constructor(given: {
     createRuntime: () => Promise<ConversationRuntimeBundle>;
+    /** False when the key of the model provider cannot be opened. The user may be asked first. */
+    openKey: () => Promise<boolean>;
     window: ConversationWindow;
     writeMarkdown: (path: string, markdown: string) => void | Promise<void>;
   }) {
+    this.#openKey = given.openKey;
     this.#window = given.window;
     this.#writeMarkdown = given.writeMarkdown;
     this.#feature = new SwitchableFeature({
@@ -118,15 +122,15 @@ export class ConversationAdapter implements ConversationPort {
   }
 
   send(text: string, options: Pick<ChatSendRequest, 'conversationId' | 'proactivePromptId'> = {}) {
-    return this.#service.send(text, structuredClone(options));
+    return this.#withKey(() => this.#service.send(text, structuredClone(options)));
   }
 
   sendFromChannel(text: string, options: Parameters<ConversationPort['sendFromChannel']>[1]) {
-    return this.#service.sendFromChannel(text, structuredClone(options));
+    return this.#withKey(() => this.#service.sendFromChannel(text, structuredClone(options)));
   }
 
   introduce(prompt: string) {
-    return this.#service.introduce(prompt);
+    return this.#withKey(() => this.#service.introduce(prompt));
   }
 
   cancel(requestId: string) {
@@ -172,6 +176,12 @@ export class ConversationAdapter implements ConversationPort {
 
   async exportMarkdown(conversationId: string, destination: string): Promise<void> {
     await this.#writeMarkdown(destination, this.#service.prepareMarkdownExport(conversationId).markdown);
+  }
+
+  /** What is said while the user opens the system's secret store waits for that. */
+  async #withKey(ask: () => ChatSendResult | Promise<ChatSendResult>): Promise<ChatSendResult> {
+    this.#feature.current();
+    return (await this.#openKey()) ? ask() : { ok: false, error: { code: 'API_KEY_LOCKED' } };
   }
 
   get #service() {

@@ -21,6 +21,7 @@ const id = 'deepseek';
 const home = providerPresets[0]!.baseURL;
 
 function setUp() {
+  const store = { isLocked: false };
   const folder = mkdtempSync(join(tmpdir(), 'calls-'));
   folders.push(folder);
   const config = initConfigStore({
@@ -28,7 +29,8 @@ function setUp() {
     hasPriorLaunch: false,
     presets: providerPresets,
     safeStorage: {
-      isEncryptionAvailable: () => true,
+      isEncryptionAvailable: () => !store.isLocked,
+      isAsyncEncryptionAvailable: async () => !store.isLocked,
       encryptString: (text) => Buffer.from(text).reverse(),
       decryptString: (sealed) => Buffer.from(sealed).reverse().toString(),
     },
@@ -57,16 +59,19 @@ function setUp() {
     getLogDirectory: () => '/lost',
     onLanguageChanged: (language) => heard.push([language]),
   });
-  return { config, calls, tried, heard, features, meanwhile };
+  return { store, config, calls, tried, heard, features, meanwhile };
 }
 
 test('a stored key is tried only where it belongs', async () => {
-  const { config, calls, tried } = setUp();
+  const { store, config, calls, tried } = setUp();
   const attempt = calls['provider:testAndActivate'];
   const elsewhere = 'https://elsewhere.example/v1';
   expect(await attempt(settings, { id: 'nobody' })).toEqual({ ok: false, error: { code: 'PROVIDER_NOT_FOUND' } });
   expect(await attempt(settings, { id })).toEqual({ ok: false, error: { code: 'MISSING_API_KEY' } });
   config.setProviderKey(id, 'stored');
+  store.isLocked = true;
+  expect(await attempt(settings, { id })).toEqual({ ok: false, error: { code: 'API_KEY_LOCKED' } });
+  store.isLocked = false;
   expect(await attempt(settings, { id, baseURL: elsewhere, model: 'other' })).toEqual({ ok: true });
   expect(config.getActiveProvider()).toMatchObject({ baseURL: home, model: 'other', apiKey: 'stored' });
   expect(await attempt(settings, { id, baseURL: elsewhere, apiKey: 'new' })).toEqual({ ok: true });

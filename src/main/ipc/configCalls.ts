@@ -43,7 +43,10 @@ export function configCalls(given: {
         throw error;
       }
     },
-    'provider:setKey': (_, providerId, apiKey) => config.setProviderKey(providerId, apiKey),
+    async 'provider:setKey'(_, providerId, apiKey) {
+      if (apiKey) await config.openKeyStorage();
+      config.setProviderKey(providerId, apiKey);
+    },
     'provider:testAndActivate': (_, request) => testAndActivate(config, providers, request),
 
     async 'persona:resetLegacy'({ window }) {
@@ -100,10 +103,11 @@ async function testAndActivate(
   providers: ModelProviders,
   request: ProviderTestRequest,
 ): Promise<ProviderTestResult> {
+  if (request.apiKey || config.hasKey(request.id)) await config.openKeyStorage();
   const stored = config.getProviderWithKey(request.id);
   if (!stored) return { ok: false, error: { code: 'PROVIDER_NOT_FOUND' } };
   const apiKey = request.apiKey || stored.apiKey;
-  if (!apiKey) return { ok: false, error: { code: 'MISSING_API_KEY' } };
+  if (!apiKey) return { ok: false, error: { code: config.hasKey(stored.id) ? 'API_KEY_LOCKED' : 'MISSING_API_KEY' } };
   const model = request.model || stored.model;
   const baseURL = (request.apiKey && request.baseURL) || stored.baseURL;
   const result = await providers.testProviderConnection({

@@ -30,6 +30,7 @@ export function connectConversation(application: Application): Feature<Conversat
         consumeProactivePrompt: (promptId) => features.proactiveCompanion?.consumePrompt(promptId),
         log,
       }),
+    openKey: async () => localProvider !== null || config.openActiveKey(),
     window: {
       open: () => framedWindows.openConversationWindow(),
       close: () => framedWindows.closeConversationWindow(),

@@ -24,8 +24,6 @@ export class LinuxSafeStorage implements SafeStorage {
   }
 
   isEncryptionAvailable(): boolean {
-    // Asks the user to open a locked store: the next call may find it open.
-    if (!this.#key) void this.#fetch(true);
     return this.#key !== undefined;
   }
 

@@ -10,6 +10,7 @@ const grouped = (value: string | number = 0): string => Number(value).toLocaleSt
 const zh: Readonly<Record<AppErrorCode, Text>> = {
   PROVIDER_NOT_FOUND: '未找到该 Provider',
   MISSING_API_KEY: '请先填入 API Key 再测试',
+  API_KEY_LOCKED: 'API Key 保存在系统的密钥库里，但密钥库没有打开。解锁后请再试一次。',
   NO_ACTIVE_PROVIDER: '还没有配置可用的模型，请在「设置」里填入 API Key 并选择当前模型。',
   INVALID_CHAT_REQUEST: ({ length, most }) =>
     most
@@ -57,6 +58,7 @@ const zh: Readonly<Record<AppErrorCode, Text>> = {
 const en: typeof zh = {
   PROVIDER_NOT_FOUND: 'Provider not found',
   MISSING_API_KEY: 'Please enter an API key before testing',
+  API_KEY_LOCKED: "The API key lies in this system's secret store, which did not open. Unlock it and try again.",
   NO_ACTIVE_PROVIDER: 'No model configured yet. Open Settings, enter an API key, and select an active model.',
   INVALID_CHAT_REQUEST: ({ length, most }) =>
     most

@@ -14,9 +14,9 @@ export function ModelsPage() {
   const { providers, activeProviderId } = config;
 
   const presetOf = (id: string) => presets.find((preset) => preset.id === id);
-  const active = providers.find(({ id }) => id === activeProviderId);
+  const active = providers.find(({ id, hasKey }) => id === activeProviderId && hasKey);
   const firstWithKey = providers.find(({ hasKey }) => hasKey);
-  const suggested = active?.hasKey ? active : (firstWithKey ?? inPickerOrder(providers, presetOf)[0]);
+  const suggested = active ?? firstWithKey ?? inPickerOrder(providers, presetOf)[0];
   const selected = pickedId === null ? suggested : providers.find(({ id }) => id === pickedId);
 
   return (
@@ -34,9 +34,9 @@ export function ModelsPage() {
           </ol>
         </Section>
       )}
-      {firstWithKey && !active?.hasKey && <p className="notice fair">{texts.notActiveNotice}</p>}
+      {firstWithKey && !active && <p className="notice fair">{texts.notActiveNotice}</p>}
       <Section heading={texts.providerSectionHeading}>
-        {active?.hasKey && (
+        {active && (
           <p>
             {texts.activeLabel}
             <strong>{providerDisplayLabel(active, language)}</strong> · {active.model}
@@ -46,7 +46,7 @@ export function ModelsPage() {
         <ProviderPicker
           providers={providers}
           presetOf={presetOf}
-          activeId={activeProviderId}
+          activeId={active?.id ?? null}
           currentId={selected?.id ?? null}
           onSelect={setPickedId}
         />
@@ -55,7 +55,7 @@ export function ModelsPage() {
             key={selected.id}
             provider={selected}
             preset={presetOf(selected.id)}
-            active={selected.id === activeProviderId}
+            active={selected === active}
             onChanged={reloadSettings}
             onFlash={flash}
           />

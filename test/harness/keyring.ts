@@ -1,0 +1,30 @@
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { promisify } from 'node:util';
+import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
+
+/** As it is after a login without a password. Nobody is there who could ask the user to open it. */
+export async function lockKeyring({ environment }: VirtualScreen): Promise<void> {
+  const call = ['/org/freedesktop/secrets', 'org.freedesktop.Secret.Service.Lock'];
+  const keyring = 'array:objpath:/org/freedesktop/secrets/collection/login';
+  const send = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', ...call, keyring];
+  await promisify(execFile)('dbus-send', send, { env: environment });
+}
+
+/** The way in which a login opens it. */
+export async function unlockKeyring({ folder, runtime }: VirtualScreen): Promise<void> {
+  const password = await readFile(join(folder, 'keyring-password'));
+  const [credentials, header, unlock] = [1, 12, 1];
+  const message = Buffer.alloc(credentials + header);
+  message.writeUInt32BE(header + password.length, 1);
+  message.writeUInt32BE(unlock, 5);
+  message.writeUInt32BE(password.length, 9);
+  const socket = connect(join(runtime, 'keyring/control'));
+  socket.write(Buffer.concat([message, password]));
+  const answer = await buffer(socket);
+  if (answer.length !== 8 || answer.readUInt32BE(4) !== 0)
+    throw new Error(`The keyring stays locked: ${answer.toString('hex')}`);
+}
