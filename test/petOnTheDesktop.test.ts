@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -49,6 +50,32 @@ test('a pet whose pages die comes back, and takes nothing with it', async () => 
   await until('the pet to come back', () => window.evaluate(isBack).catch(() => false));
   await until('both pages', () => programsOf(pet, /^WebKitWeb/).length === 2);
   expect(programsOf(pet, /^gjs/)).toEqual(host);
+});
+
+test('a game on the whole screen is over when the desktop under it dies, or when its page hangs', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const home = await window.bounds();
+  const isHome = async () => isDeepStrictEqual(await window.bounds(), home);
+  const play = `(async () => {
+    await api.beginPetTossLift({ mode: 'burrow' });
+    api.setIgnoreMouse(false);
+  })()`;
+  await window.evaluate(play);
+  await until('the stage', async () => !(await isHome()));
+  await window.evaluate('void setTimeout(() => { for (const end = Date.now() + 12_000; Date.now() < end; ); }, 200)');
+  await until('the pet to be home while its page hangs', async () => {
+    await pet.hand.move({ x: 300, y: 300 });
+    await pet.hand.click();
+    return isHome();
+  });
+
+  await window.evaluate(play);
+  await until('the stage', async () => !(await isHome()));
+  for (const host of programsOf(pet, /^gjs/)) process.kill(Number(host), 'SIGKILL');
+  await until('the pet to speak again', async () => (await window.bounds()).height === 440);
+  await pet.hush();
+  expect(await window.bounds()).toEqual(home);
 });
 
 test.each([1, 2])('what moves on the transparent window leaves nothing behind (%i pixels a point)', async (scale) => {

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { defaultArchiveFolderName } from '../src/shared/values.ts';
 import { type Pet, startPet } from './harness/pet.ts';
@@ -45,6 +46,18 @@ test('the pet docks on each edge of the screen, comes off again, and is found th
   const next = await pet.window('pet');
   expect(await next.evaluate('api.getPetWindowState()')).toEqual(docked.state);
   expect(await next.bounds()).toEqual({ x: width - 320, y: 300, width: 320, height: 220 });
+});
+
+test('a docked pet stays at its edge when the screen gets smaller and large again', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { place } = await drag(window, [1280 - 325, 500]);
+  const isAt = async ([x, y]: number[]) =>
+    isDeepStrictEqual([(await window.bounds()).x, (await window.bounds()).y], [x, y]);
+  await pet.screen.resize({ width: 800, height: 600 });
+  await until('the pet at the new edge', () => isAt([480, 328]));
+  await pet.screen.resize({ width: 1280, height: 800 });
+  await until('the pet where it was', () => isAt(place));
 });
 
 test('a thrown pet flies off the screen and comes home to its edge', async () => {

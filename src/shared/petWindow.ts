@@ -146,9 +146,15 @@ export interface PetWindowOperations {
 
   /** Shows the window that exists, else opens one. */
   createPetWindow(): void;
+  /** The same, but the keyboard stays with whoever is typing. */
+  showPetInactive(): void;
   /** Ends a patrol first. */
   hidePetWindow(): void;
   togglePetWindow(): void;
+  /** Makes way for a while, and answers whether it could be seen. */
+  captureAndHidePet(): boolean;
+  /** Brings it back without the keyboard, if it could be seen before. */
+  restorePet(wasVisible: boolean): void;
 
   setPetExpanded(expanded: boolean): PetLayout;
   beginPetDrag(): PetDragStart;

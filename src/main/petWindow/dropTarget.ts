@@ -5,10 +5,7 @@ import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 import { revivePage } from './revivePage.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
-import { normalizeWindowBounds } from './workAreas.ts';
-
-const isSame = (one: Rectangle | null, other: Rectangle): boolean =>
-  one !== null && (['x', 'y', 'width', 'height'] as const).every((key) => one[key] === other[key]);
+import { isSame, normalizeWindowBounds } from './workAreas.ts';
 
 /**
  * A window that cannot be seen and lies under the character. The pet's own window lets the mouse
@@ -96,7 +93,7 @@ export class DropTarget {
     const { x, y } = pet.getBounds();
     const { width, height } = this.#character;
     const bounds = normalizeWindowBounds({ x: x + this.#character.x, y: y + this.#character.y, width, height });
-    if (!isSame(this.#lastBounds, bounds)) this.window.setBounds(bounds);
+    if (!this.#lastBounds || !isSame(this.#lastBounds, bounds)) this.window.setBounds(bounds);
     this.#lastBounds = bounds;
     if (!this.window.isVisible()) this.window.showInactive();
   }

@@ -2,6 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { type LiftMoveRequest, liftModes, type PetPosition } from '../../shared/petWindow.ts';
+import type { DockEdge } from '../../shared/values.ts';
 import type { Display } from '../../shell/desktop.ts';
 import { display, MemoryDesktop } from '../../shell/memory/index.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
@@ -205,6 +206,8 @@ test.each<[string, (pet: Pet) => void]>([
   ['the screen is locked', ({ controller }) => controller.cancelPetLift()],
   ['the pet is hidden', ({ window }) => window.hide()],
   ['its page breaks', ({ window }) => window.page.emit('render-process-gone', 'crashed')],
+  ['its page hangs', ({ window }) => window.emit('unresponsive')],
+  ['its page is a new one', ({ window }) => window.page.emit('did-finish-load')],
   ['a display is turned', ({ screen }) => screen.change(display(2, { x: 1920, y: 0, width: 1080, height: 1280 }))],
   ['another display is unplugged', ({ screen }) => screen.detach(2)],
 ])('a flying pet is home at once when %s', async (_name, interrupt) => {
@@ -229,6 +232,56 @@ test.each<[string, (pet: Pet) => void]>([
   pet.screen.detach(2);
   expect(pet.window.getBounds()).toMatchObject({ x: 0, y: 410 });
   expect(pet.positions.saved).toEqual(dockedLeft);
+});
+
+test.each<[DockEdge, number, number]>([
+  ['left', 0, 411],
+  ['right', 1600, 411],
+  ['top', 701, 0],
+  ['bottom', 701, 820],
+])(
+  'a pet on the %s edge sits there on a smaller screen, and back where it was on the large one',
+  async (edge, x, y) => {
+    const saved = {
+      x,
+      y,
+      windowHeight: 220,
+      edge,
+      edgeOffsetRatio: edge === 'left' || edge === 'right' ? 411 / 820 : 701 / 1600,
+    };
+    const { controller, screen, clock, window, positions } = await startPet([main], { ...saved, displayId: 1 });
+    for (const expanded of [false, true]) {
+      controller.setPetExpanded(expanded);
+      const before = window.getBounds();
+      screen.change(display(1, { x: 0, y: 0, width: 801, height: 600 }));
+      const { x: left, y: top, width, height } = window.getBounds();
+      expect({ left, top, right: 801 - left - width, bottom: 560 - top - height }).toMatchObject({ [edge]: 0 });
+      // The window manager keeps what it can of the place, and leaves the window there on the large screen.
+      window.setPosition(Math.min(left, 300), Math.min(top, 200));
+      await events();
+      screen.change(main);
+      expect(window.getBounds()).toEqual(before);
+      clock.advance(1000);
+      expect(positions.saved).toEqual({ ...saved, displayId: 1 });
+    }
+  },
+);
+
+test('a pet that makes way comes back without the keyboard, and only if it could be seen', async () => {
+  const { controller, window, windows } = await startPet([main]);
+  const settings = windows.create({ role: 'settings', bridge: '', title: '', width: 1, height: 1 });
+  settings.show();
+  expect(controller.captureAndHidePet()).toBe(true);
+  expect(controller.captureAndHidePet()).toBe(false);
+  controller.restorePet(false);
+  expect(window.isVisible()).toBe(false);
+  controller.restorePet(true);
+  expect([window.isVisible(), settings.isFocused()]).toEqual([true, true]);
+  window.close();
+  await events();
+  controller.restorePet(true);
+  await events();
+  expect([windows.find('pet').isVisible(), settings.isFocused()]).toEqual([true, true]);
 });
 
 test('files are taken where the character is, except while it is carried', async () => {

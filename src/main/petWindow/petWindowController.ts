@@ -76,40 +76,26 @@ export class PetWindowController implements PetWindowOperations {
   }
 
   createPetWindow(): DesktopWindow {
-    const existing = this.#pet.window;
-    if (existing) {
-      existing.show();
-      return existing;
-    }
-    const { windows, positions } = this.#given;
-    const saved = positions.getPetPosition();
-    const place = restorePlace(saved, this.#pet.workAreas(), this.#pet.primaryWorkArea());
-    if (saved && saved.windowHeight !== petCompactHeight) this.#pet.remember(place, '[window] 迁移宠物位置失败：');
+    return this.#present((window) => window.show());
+  }
 
-    const window = windows.open('pet', {
-      title: 'Vantrel Pal',
-      x: place.x,
-      y: place.y,
-      ...layoutSizes.compact,
-      transparent: true,
-      frame: false,
-      resizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      skipTaskbar: true,
-      hasShadow: false,
-    });
-    this.#pet.enter(window, place);
-    this.#wire(window);
-    window.setAlwaysOnTop(true, 'screen-saver');
-    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
-    windows.forwardRendererConsole(window, '[pet]');
-    windows.loadRendererPage(window).catch((error) => console.error('[pet]', error));
-    return window;
+  showPetInactive(): void {
+    this.#present((window) => window.showInactive());
   }
 
   hidePetWindow(): void {
+    this.#patrol.stop();
     this.#pet.window?.hide();
+  }
+
+  captureAndHidePet(): boolean {
+    const wasVisible = this.#pet.window?.isVisible() ?? false;
+    this.hidePetWindow();
+    return wasVisible;
+  }
+
+  restorePet(wasVisible: boolean): void {
+    if (wasVisible) this.showPetInactive();
   }
 
   togglePetWindow(): void {
@@ -178,6 +164,44 @@ export class PetWindowController implements PetWindowOperations {
     this.#dropTarget.setDesktopArchiveActive(active);
   }
 
+  /** Shows the window, as soon as there is one. */
+  #present(show: (window: DesktopWindow) => void): DesktopWindow {
+    const existing = this.#pet.window;
+    if (existing) {
+      show(existing);
+      return existing;
+    }
+    const { windows, positions } = this.#given;
+    const saved = positions.getPetPosition();
+    const place = restorePlace(saved, this.#pet.workAreas(), this.#pet.primaryWorkArea());
+    if (saved && saved.windowHeight !== petCompactHeight) this.#pet.remember(place, '[window] 迁移宠物位置失败：');
+
+    const window = windows.open('pet', {
+      title: 'Vantrel Pal',
+      x: place.x,
+      y: place.y,
+      ...layoutSizes.compact,
+      transparent: true,
+      frame: false,
+      resizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      skipTaskbar: true,
+      hasShadow: false,
+    });
+    this.#pet.enter(window, place);
+    this.#wire(window);
+    window.on('ready-to-show', () => {
+      show(window);
+      this.#dropTarget.createDropTargetWindow();
+    });
+    window.setAlwaysOnTop(true, 'screen-saver');
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    windows.forwardRendererConsole(window, '[pet]');
+    windows.loadRendererPage(window).catch((error) => console.error('[pet]', error));
+    return window;
+  }
+
   #wire(window: DesktopWindow): void {
     const { screen } = this.#given;
     const listening: Off[] = [
@@ -188,15 +212,11 @@ export class PetWindowController implements PetWindowOperations {
       this.#pet.schedulePetPositionSave();
       this.#dropTarget.syncDropTarget();
     };
-    window.page.on('render-process-gone', () => {
-      this.#lift.cancel();
-      if (this.#pet.activity === 'dragged') this.#drag.end();
-    });
+    // Whoever held the pet is no longer there; also after a new start of the desktop, whose page knows of no game.
+    window.page.on('render-process-gone', () => this.#letGo());
+    window.page.on('did-finish-load', () => this.#letGo());
+    window.on('unresponsive', () => this.#letGo());
     revivePage(window, this.#given.clock);
-    window.on('ready-to-show', () => {
-      window.show();
-      this.#dropTarget.createDropTargetWindow();
-    });
     window.on('show', () => this.#dropTarget.syncDropTarget());
     window.on('hide', () => {
       this.#patrol.stop();
@@ -216,15 +236,20 @@ export class PetWindowController implements PetWindowOperations {
     });
   }
 
+  #letGo(): void {
+    this.#lift.cancel();
+    if (this.#pet.activity === 'dragged') this.#drag.end();
+  }
+
   #onPetDisplayMetricsChanged(display: Display): void {
     this.#lift.cancel();
     this.#patrol.onDisplayChanged(display);
-    this.#pet.findLostPet();
+    this.#pet.findPlaceAgain();
   }
 
   #onPetDisplayRemoved(): void {
     this.#lift.cancel();
     this.#patrol.onDisplayRemoved();
-    this.#pet.findLostPet();
+    this.#pet.findPlaceAgain();
   }
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Push } from '../../shared/channels/calls.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
@@ -14,7 +15,7 @@ import type { Log } from '../base/log.ts';
 import { computeLayoutBounds, type LayoutPlace, layoutSizes } from './layouts.ts';
 import { describePlace, isReachable, type RememberedPlace, restorePlace } from './remembering.ts';
 import { createSafeWindowMover } from './windowMover.ts';
-import { listWorkAreas, normalizeWindowBounds, type WorkArea, workAreaOf } from './workAreas.ts';
+import { isSame, isSide, listWorkAreas, normalizeWindowBounds, type WorkArea, workAreaOf } from './workAreas.ts';
 
 const savePauseMs = 400;
 
@@ -139,9 +140,7 @@ export class PetWhereabouts {
     const { window, isCarried } = this;
     this.activity = null;
     if (!window) return;
-    const areas = this.workAreas();
-    const isThere = isReachable({ ...place, ...layoutSizes.compact }, areas);
-    const { x, y, edge } = isThere ? place : restorePlace(place, areas, this.primaryWorkArea());
+    const { x, y, edge } = this.#placeNow(place);
     if (isCarried) window.setIgnoreMouseEvents(false);
     this.layout = 'compact';
     this.edge = edge;
@@ -152,19 +151,32 @@ export class PetWhereabouts {
     this.savePetPosition();
   }
 
-  /** A resting pet is left alone by changes of the displays, unless nobody could reach it any more. */
-  findLostPet(): void {
-    if (!this.window || this.activity || !this.#restingPlace) return;
-    if (isReachable(this.window.getBounds(), this.workAreas())) return;
-    this.settle(this.#restingPlace, { expanded: this.layout !== 'compact' });
+  /** After a change of the displays: a docked pet goes back to its edge, a free one is left alone while it can be reached. */
+  findPlaceAgain(): void {
+    const { window, edge, layout } = this;
+    if (!window || this.activity || !this.#restingPlace) return;
+    const bounds = window.getBounds();
+    const expanded = layout !== 'compact';
+    if (isSide(edge)) {
+      const home = { ...this.#placeNow(this.#restingPlace), ...layoutSizes.compact };
+      const area = this.workAreaMatching(home);
+      const wanted = expanded
+        ? computeLayoutBounds({ bounds: home, layout: 'compact', edge }, true, area).bounds
+        : home;
+      if (isSame(bounds, wanted)) return;
+    } else if (isReachable(bounds, this.workAreas())) return;
+    this.settle(this.#restingPlace, { expanded });
   }
 
   savePetPosition(): void {
     this.#forgetSave();
     const place = this.describe();
     if (!place) return;
-    this.#restingPlace = place;
-    this.remember(place, '[window] 保存宠物位置失败：');
+    const left = this.#restingPlace && this.#placeNow(this.#restingPlace);
+    // On a small screen the share of its edge cannot be read off exactly, and the pet would drift with every change.
+    const isThere = isDeepStrictEqual({ ...left, edgeOffsetRatio: place.edgeOffsetRatio }, place);
+    this.#restingPlace = left && isThere ? left : place;
+    this.remember(this.#restingPlace, '[window] 保存宠物位置失败：');
   }
 
   remember(place: RememberedPlace, complaint: string): void {
@@ -188,6 +200,13 @@ export class PetWhereabouts {
     this.#forgetSave = this.#clock.after(savePauseMs, () => {
       if (!this.activity || this.activity === 'dragged') this.savePetPosition();
     });
+  }
+
+  /** A free pet may stay where it can be reached. Docked, or on no display any more, it goes where a launch would put it. */
+  #placeNow(place: RememberedPlace): RememberedPlace {
+    const areas = this.workAreas();
+    const mayStay = !isSide(place.edge) && isReachable({ ...place, ...layoutSizes.compact }, areas);
+    return mayStay ? place : restorePlace(place, areas, this.primaryWorkArea());
   }
 
   #shaped(bounds: Rectangle, expand: boolean): LayoutPlace {

@@ -27,6 +27,9 @@ export const bottomOf = ({ y, height }: Rectangle): number => y + height;
 
 export const centreOf = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 2, y: y + height / 2 });
 
+export const isSame = (one: Rectangle, other: Rectangle): boolean =>
+  (['x', 'y', 'width', 'height'] as const).every((key) => one[key] === other[key]);
+
 function distanceTo(area: Rectangle, { x, y }: Point): number {
   return Math.hypot(x - clamp(x, area.x, rightOf(area)), y - clamp(y, area.y, bottomOf(area)));
 }

@@ -6,6 +6,7 @@ import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
 import { emptyPage } from './addresses.ts';
 import { followAnimationSetting } from './animations.ts';
+import { pause } from './pause.ts';
 
 export interface PageEvents {
   /** A text for main. */
@@ -14,12 +15,15 @@ export interface PageEvents {
   drawn(size: Size): void;
   loaded(url: string, error: string | null): void;
   gone(reason: string): void;
-  /** Whether the page answers. */
-  responds(yes: boolean): void;
+  /** The user presses, and the page does not answer. */
+  hangs(): void;
   mayNavigate(url: string): Promise<boolean>;
   /** A message of the page's script. True for its last button. */
   asks(message: string, buttons: string[]): Promise<boolean>;
 }
+
+/** As long as a page may be busy after a press. */
+const patience = 5000;
 
 const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
 
@@ -29,6 +33,7 @@ export class Page {
   /** The address that the application asked for; it needs no further consent. */
   #wanted = emptyPage;
   #failed = false;
+  #isFeeling = false;
 
   constructor(view: WebKit2.WebView, content: WebKit2.UserContentManager, events: PageEvents) {
     this.view = view;
@@ -66,7 +71,10 @@ export class Page {
       return true;
     });
     followAnimationSetting(view);
-    view.connect('notify::is-web-process-responsive', () => events.responds(view.is_web_process_responsive));
+    view.connect('button-press-event', () => {
+      void this.#feelPulse(events);
+      return false;
+    });
     view.connect('script-dialog', (_, dialog: WebKit2.ScriptDialog) => {
       void this.#showScriptDialog(dialog.ref(), events);
       return true;
@@ -117,6 +125,16 @@ export class Page {
         }
       });
     });
+  }
+
+  /** WebKit waits only for the answer to a press, which it keeps back while a move before it has none. */
+  async #feelPulse(events: PageEvents): Promise<void> {
+    if (this.#isFeeling) return;
+    this.#isFeeling = true;
+    const pulse = this.evaluate('true').then(() => true);
+    const isAlive = await Promise.race([pulse, pause(patience)]);
+    this.#isFeeling = false;
+    if (!isAlive) events.hangs();
   }
 
   async #showScriptDialog(dialog: WebKit2.ScriptDialog, events: PageEvents): Promise<void> {

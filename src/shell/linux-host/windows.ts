@@ -34,7 +34,7 @@ export class HostWindows {
         main.tell('windowReady', id);
       },
       gone: (reason) => main.tell('pageGone', id, reason),
-      responds: (yes) => yes || main.tell('pageHangs', id),
+      hangs: () => main.tell('pageHangs', id),
       mayNavigate: (url) => main.ask('mayNavigate', id, url),
       asks: async (message, buttons) => (await main.ask('pageAsks', id, message, buttons)) === buttons.length - 1,
     });

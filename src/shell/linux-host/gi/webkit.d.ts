@@ -84,7 +84,6 @@ declare module 'gi://WebKit2?version=4.1' {
     }
     const WebContext: { new_ephemeral(): WebContext };
     class WebView extends Gtk.Widget {
-      readonly is_web_process_responsive: boolean;
       constructor(properties: Record<string, unknown>);
       get_uri(): string | null;
       load_uri(uri: string): void;
