@@ -41,8 +41,10 @@ export interface Trial {
 
 const icon = encodePng(1, 1, Uint8Array.of(90, 160, 120));
 
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
 /** Long enough for news that must not come. */
-const settled = () => new Promise((resolve) => setTimeout(resolve, 300));
+const settled = () => wait(300);
 
 /** What the application relies on, whatever desktop it runs on. */
 export function desktopContract(open: () => Promise<Trial>): void {
@@ -112,6 +114,21 @@ export function desktopContract(open: () => Promise<Trial>): void {
     window.hide();
     await settled();
     expect(events.slice(3)).toEqual(['hide']);
+  });
+
+  test('a window that changed while it was hidden comes back as it was told, and nobody is said to have moved it', async () => {
+    const { window, events } = await openWindow({ x: 300, y: 319 });
+    window.showInactive();
+    window.setBounds({ x: 300, y: 100, width: 300, height: 419 });
+    await settled();
+    window.hide();
+    window.setBounds({ x: 300, y: 319, width: 300, height: 200 });
+    await settled();
+    window.showInactive();
+    // A desktop waits a second for a window manager before it believes in a move of the user.
+    await wait(1300);
+    expect(window.getBounds()).toEqual({ x: 300, y: 319, width: 300, height: 200 });
+    expect(events).toEqual(['show', 'move', 'resize', 'hide', 'move', 'resize', 'show']);
   });
 
   test('the focus wanders from window to window', async () => {

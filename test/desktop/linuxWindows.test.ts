@@ -62,6 +62,30 @@ test('what a window shows stands still while the window grows and shrinks around
   expect([...places]).toEqual(['480,330']);
 });
 
+test('a window that changed its size while it was hidden comes back with everything at its place', async () => {
+  const grown = { ...small, y: 81, height: 439 };
+  const become = (bounds: Rectangle) => {
+    window.setBounds(bounds);
+    window.page.send('window stands at', bounds.x, bounds.y);
+  };
+  for (const [before, after] of [
+    [grown, small],
+    [small, grown],
+  ] as const) {
+    become(before);
+    await sleep(400);
+    window.hide();
+    await until('the window to go', async () => (await seen()) === 'nowhere');
+    become(after);
+    window.showInactive();
+    const places = new Set<string>();
+    for (const end = Date.now() + 600; Date.now() < end; ) places.add(await seen());
+    places.delete('nowhere');
+    expect([...places]).toEqual(['480,330']);
+  }
+  become(small);
+});
+
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {
   const hand = new Hand(screen.environment);
   const grip = { x: 500, y: 350 };

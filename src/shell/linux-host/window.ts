@@ -163,8 +163,10 @@ export class HostWindow {
     if (onAllWorkspaces === true) window.stick();
     if (onAllWorkspaces === false) window.unstick();
     if (visible === true) {
-      // GTK forgets the place of a hidden window.
+      // GTK forgets the place of a hidden window, and would show it where it stood before.
       this.#place(this.#state.bounds);
+      const { x, y, width, height } = this.#state.bounds;
+      window.get_window()?.move_resize(x, y, width, height);
       window.show();
     }
     if (visible === false) {

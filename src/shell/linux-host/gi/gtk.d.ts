@@ -105,6 +105,7 @@ declare module 'gi://Gdk?version=3.0' {
       begin_draw_frame(region: cairo.Region): DrawingContext;
       end_draw_frame(frame: DrawingContext): void;
       set_functions(functions: number): void;
+      move_resize(x: number, y: number, width: number, height: number): void;
       set_transient_for(parent: Window): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;
     }
