@@ -1,3 +1,5 @@
+declare const queueMicrotask: (run: () => void) => void;
+
 export type Off = () => void;
 
 /** Ends several things at once. */
@@ -7,7 +9,10 @@ export const together =
     for (const end of ends) end();
   };
 
-/** Listeners by event name. What `on` gives back removes exactly that listener. */
+/**
+ * Listeners by event name. What `on` gives back removes exactly that listener. One that fails robs neither the others
+ * nor who emits: its error ends up where this program reports all that nobody caught.
+ */
 export class Emitter<Events extends Record<string, unknown[]>> {
   readonly #listeners = new Map<keyof Events, Set<(details: unknown[]) => void>>();
 
@@ -19,6 +24,14 @@ export class Emitter<Events extends Record<string, unknown[]>> {
   }
 
   emit<Name extends keyof Events>(event: Name, ...details: Events[Name]): void {
-    for (const call of [...(this.#listeners.get(event) ?? [])]) call(details);
+    for (const call of [...(this.#listeners.get(event) ?? [])]) {
+      try {
+        call(details);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
   }
 }

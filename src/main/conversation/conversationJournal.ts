@@ -1,5 +1,5 @@
 import type { ConversationChange, ConversationEvent } from '../../shared/conversation.ts';
-import type { Off } from '../../shared/emitter.ts';
+import { Emitter, type Off } from '../../shared/emitter.ts';
 import type { Log } from '../base/log.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
 
@@ -9,7 +9,7 @@ const activeConversationKey = 'active_conversation_id';
 /** Tells everybody what happens, and notes for the next run how far that came and which conversation was active. */
 export class ConversationJournal {
   readonly #log: Log;
-  readonly #listeners = new Set<(event: ConversationEvent) => void>();
+  #listeners = new Emitter<{ event: [ConversationEvent] }>();
   #repository: ConversationRepository;
   #revision: number;
   #activeConversationId: string | null;
@@ -31,19 +31,12 @@ export class ConversationJournal {
   }
 
   subscribe(listener: (event: ConversationEvent) => void): Off {
-    const own = (event: ConversationEvent) => listener(event);
-    this.#listeners.add(own);
-    return () => void this.#listeners.delete(own);
+    return this.#listeners.on('event', listener);
   }
 
   emit(change: ConversationChange): void {
     this.#revision += 1;
-    const event = { ...change, revision: this.#revision };
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener(event);
-      } catch {}
-    }
+    this.#listeners.emit('event', { ...change, revision: this.#revision });
     // Pieces of a reply come too often for that.
     if (change.type !== 'request-chunk') this.persistRevision();
   }
@@ -80,7 +73,7 @@ export class ConversationJournal {
 
   close(): void {
     this.persistRevision();
-    this.#listeners.clear();
+    this.#listeners = new Emitter();
   }
 
   #persistMetadata(key: string, value: string | null): void {

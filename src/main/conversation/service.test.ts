@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ConversationEvent } from '../../shared/conversation.ts';
 import { AppError } from '../../shared/errors.ts';
@@ -381,6 +381,9 @@ test('deleting the active conversation leaves none active; clearing leaves nothi
 });
 
 test('a listener that fails keeps the event from nobody', () => {
+  const reported = vi.fn();
+  vi.stubGlobal('queueMicrotask', reported);
+  onTestFinished(() => void vi.unstubAllGlobals());
   service.subscribe(() => {
     throw new Error('window gone');
   });
@@ -390,6 +393,7 @@ test('a listener that fails keeps the event from nobody', () => {
   off();
   model.say('x');
   expect(heard).toEqual(['active-conversation-changed', 'request-started']);
+  expect(reported).toHaveBeenCalledTimes(3);
 });
 
 test('the chat moves to another history, with its conversation when that is wanted and there', async () => {
