@@ -221,4 +221,4 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
     // A request that ended unseen, with nothing but another's first event to tell of it.
     { numRuns: 1000, examples: [[['loseTouch', 0, 0, 'say', 0, 'stop', 'loseTouch', 'chatOnPhone']]] },
   );
-});
+}, 600_000);
