@@ -32,7 +32,7 @@ export default {
         'The calls of the windows lead to every feature.',
       severity: 'error',
       from: { path: '^src/main/([^/]+)/', pathNot: ['^src/main/(startup|ipc)/', test] },
-      to: { path: '^src/main/', pathNot: ['^src/main/$1/', '^src/main/base/', '^src/main/featurePorts\\.ts$'] },
+      to: { path: '^src/main/', pathNot: ['^src/main/$1/', '^src/main/base/', '^src/main/ports/'] },
     },
     {
       name: 'main-knows-only-the-contract',

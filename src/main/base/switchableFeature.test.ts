@@ -12,13 +12,12 @@ function lamp() {
   const feature = new SwitchableFeature({
     start: async () => {
       await step('start');
-      return 'light';
+      return { shines: () => true };
     },
     stop: async () => {
-      seen.push(feature.running ?? 'dark');
+      seen.push(feature.isRunning ? 'light' : 'dark');
       await step('stop');
     },
-    unavailable: 'no light',
   });
   return { feature, seen, failures };
 }
@@ -27,10 +26,10 @@ test('a feature runs while it is both switched on and ready', async () => {
   const { feature, seen } = lamp();
   await feature.setActive(true);
   expect(seen).toEqual([]);
-  expect(() => feature.current()).toThrow('no light');
+  expect(feature.answers).toBeUndefined();
   await feature.setReady();
   await feature.setReady();
-  expect(feature.current()).toBe('light');
+  expect(feature.isRunning).toBe(true);
   expect(seen).toEqual(['start']);
 });
 
@@ -38,7 +37,7 @@ test('switched off during its start, it starts, then stops; nobody reaches it me
   const { feature, seen } = lamp();
   await Promise.all([feature.setReady(), feature.setActive(true), feature.setActive(false)]);
   expect(seen).toEqual(['start', 'dark', 'stop']);
-  expect(feature.running).toBeUndefined();
+  expect(feature.isRunning).toBe(false);
 });
 
 test('a failure reaches its own caller, and the next attempt works', async () => {
@@ -47,8 +46,8 @@ test('a failure reaches its own caller, and the next attempt works', async () =>
   await feature.setReady();
   await expect(feature.setActive(true)).rejects.toThrow('start failed');
   await feature.setActive(true);
-  expect(feature.current()).toBe('light');
+  expect(feature.isRunning).toBe(true);
   await expect(feature.setActive(false)).rejects.toThrow('stop failed');
-  expect(feature.running).toBeUndefined();
+  expect(feature.isRunning).toBe(false);
   expect(seen).toEqual(['start', 'start', 'dark', 'stop']);
 });

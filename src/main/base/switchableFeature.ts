@@ -4,28 +4,28 @@ import { SerialQueue } from './serialQueue.ts';
  * Starts and stops a feature that can be switched off. It runs while it is both
  * switched on and ready; what is asked for while it starts or stops waits its turn.
  */
-export class SwitchableFeature<Running> {
+export class SwitchableFeature<Running extends object> {
+  readonly #always: Partial<Running> | undefined;
   readonly #start: () => Running | Promise<Running>;
   readonly #onStarted: () => void;
   readonly #stop: (running: Running) => void | Promise<void>;
-  readonly #unavailable: string;
   readonly #queue = new SerialQueue();
   #desiredActive = false;
   #ready = false;
-  #running: { value: Running } | undefined;
+  #running: Running | undefined;
 
   constructor(given: {
+    /** What it can do also while it does not run. */
+    always?: Partial<Running>;
     start: () => Running | Promise<Running>;
     /** From now on callers reach it. When this fails, the feature is stopped again. */
     onStarted?: () => void;
     stop: (running: Running) => void | Promise<void>;
-    /** What callers are told while the feature does not run. */
-    unavailable: string;
   }) {
+    this.#always = given.always;
     this.#start = given.start;
     this.#onStarted = given.onStarted ?? (() => {});
     this.#stop = given.stop;
-    this.#unavailable = given.unavailable;
   }
 
   setReady(): Promise<void> {
@@ -42,15 +42,13 @@ export class SwitchableFeature<Running> {
     });
   }
 
-  /** The running feature, if it runs. */
-  get running(): Running | undefined {
-    return this.#running?.value;
+  get isRunning(): boolean {
+    return this.#running !== undefined;
   }
 
-  /** The running feature; throws while there is none. */
-  current(): Running {
-    if (!this.#running) throw new Error(this.#unavailable);
-    return this.#running.value;
+  /** What it can do at the moment. */
+  get answers(): Partial<Running> | undefined {
+    return this.#running ?? this.#always;
   }
 
   /** Runs something when no start or stop is under way. */
@@ -60,7 +58,7 @@ export class SwitchableFeature<Running> {
 
   async #reconcile(): Promise<void> {
     if (this.#desiredActive && this.#ready && !this.#running) {
-      this.#running = { value: await this.#start() };
+      this.#running = await this.#start();
       try {
         this.#onStarted();
       } catch (error) {
@@ -74,6 +72,6 @@ export class SwitchableFeature<Running> {
     const running = this.#running;
     // Forgotten first, so that nobody reaches a feature that is going away.
     this.#running = undefined;
-    if (running) await this.#stop(running.value);
+    if (running) await this.#stop(running);
   }
 }

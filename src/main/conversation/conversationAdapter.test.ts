@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ConversationEvent } from '../../shared/conversation.ts';
 import { Emitter } from '../../shared/emitter.ts';
+import { createFeatureHandles } from '../ports/handles.ts';
 import { ConversationAdapter, type ConversationRuntimeBundle } from './conversationAdapter.ts';
 
 function conversation() {
@@ -24,27 +25,28 @@ function conversation() {
     },
     writeMarkdown: () => {},
   });
-  adapter.subscribeAvailability((available) => seen.push(`available ${available}, ${adapter.isAvailable()}`));
-  return { adapter, events, seen, key };
+  const { conversation: chat } = createFeatureHandles({ conversation: adapter });
+  chat.subscribeAvailability((available) => seen.push(`available ${available}, ${chat.isAvailable()}`));
+  return { adapter, chat, events, seen, key };
 }
 
 test('the window closes and everybody knows before the history does, whatever fails', async () => {
-  const { adapter, seen } = conversation();
-  expect([adapter.isAvailable(), adapter.isBusy()]).toEqual([false, false]);
-  expect(() => adapter.openWindow()).toThrow('对话中心运行时不可用');
+  const { adapter, chat, seen } = conversation();
+  expect([chat.isAvailable(), chat.isBusy()]).toEqual([false, false]);
+  expect(() => chat.openWindow()).toThrow('对话中心运行时不可用');
   await adapter.setReady();
   await adapter.setActive(true);
-  expect([adapter.isAvailable(), adapter.isBusy()]).toEqual([true, true]);
+  expect([chat.isAvailable(), chat.isBusy()]).toEqual([true, true]);
   await expect(adapter.setActive(false)).rejects.toThrow('already gone');
-  expect(adapter.isAvailable()).toBe(false);
+  expect(chat.isAvailable()).toBe(false);
   expect(seen).toEqual(['available true, true', 'available false, false', 'window closed', 'history closed']);
 });
 
 test('no listener can change what the next one hears, and all of them survive a restart', async () => {
-  const { adapter, events } = conversation();
+  const { adapter, chat, events } = conversation();
   const heard: unknown[] = [];
-  adapter.subscribe((event) => Object.assign(event, { revision: -1 }));
-  adapter.subscribe(({ revision }) => heard.push(revision));
+  chat.subscribe((event) => Object.assign(event, { revision: -1 }));
+  chat.subscribe(({ revision }) => heard.push(revision));
   await adapter.setReady();
   for (const revision of [1, 2]) {
     await adapter.setActive(true);
@@ -55,10 +57,10 @@ test('no listener can change what the next one hears, and all of them survive a 
 });
 
 test.each([true, false])('what is said waits until the key is open or stays locked: %s', async (isOpen) => {
-  const { adapter, key } = conversation();
+  const { adapter, chat, key } = conversation();
   await adapter.setReady();
   await adapter.setActive(true);
-  const answers = [adapter.send('a'), adapter.send('b')];
+  const answers = [chat.send('a'), chat.send('b')];
   const turn = new Promise((done) => setImmediate(done, 'waits'));
   expect(await Promise.race([...answers, turn])).toBe('waits');
   key.resolve(isOpen);

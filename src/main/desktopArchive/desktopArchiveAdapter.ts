@@ -1,7 +1,7 @@
 import type { DesktopArchiveResult } from '../../shared/petWindow.ts';
 import type { App } from '../../shell/desktop.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
-import type { DesktopArchivePort } from '../featurePorts.ts';
+import type { Port } from '../ports/table.ts';
 import { archiveDesktopItems } from './archive.ts';
 
 export interface DesktopArchiveGiven {
@@ -11,7 +11,7 @@ export interface DesktopArchiveGiven {
 }
 
 /** Files away what is dropped on the pet. */
-export class DesktopArchiveAdapter implements DesktopArchivePort {
+export class DesktopArchiveAdapter implements Port<'desktopArchive'> {
   readonly #given: DesktopArchiveGiven;
   /** Two requests at once could both find the same name free. */
   readonly #queue = new SerialQueue();

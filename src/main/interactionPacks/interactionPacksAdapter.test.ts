@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createFeatureHandles } from '../ports/handles.ts';
 import { InteractionPacksAdapter } from './interactionPacksAdapter.ts';
 
 function packs() {
@@ -17,19 +18,20 @@ function packs() {
       publishTossEnabled: (enabled) => seen.push(`published ${enabled}`),
     },
   });
-  return { adapter, seen, pet };
+  const { interactionPacks: games } = createFeatureHandles({ interactionPacks: adapter });
+  return { adapter, games, seen, pet };
 }
 
 test('the switch counts only while the games run', async () => {
-  const { adapter, seen } = packs();
-  expect(() => adapter.isEnabled()).toThrow('趣味互动运行时不可用');
-  await expect(adapter.setEnabled(false)).rejects.toThrow('趣味互动运行时不可用');
-  expect(adapter.registrySnapshot().longPressModes).toHaveLength(6);
+  const { adapter, games, seen } = packs();
+  expect(() => games.isEnabled()).toThrow('趣味互动运行时不可用');
+  expect(() => games.setEnabled(false)).toThrow('趣味互动运行时不可用');
+  expect(await games.registrySnapshot()).toMatchObject({ longPressModes: { length: 6 } });
   await adapter.setActive(true);
   await adapter.setReady();
-  await adapter.setEnabled(false);
-  expect(adapter.isEnabled()).toBe(false);
-  await adapter.setEnabled(true);
+  await games.setEnabled(false);
+  expect(games.isEnabled()).toBe(false);
+  await games.setEnabled(true);
   await adapter.setActive(false);
   expect(seen).toEqual([
     'published true',
@@ -42,11 +44,11 @@ test('the switch counts only while the games run', async () => {
 });
 
 test('the page learns that lifting is off even when the pet could not be put down', async () => {
-  const { adapter, seen, pet } = packs();
+  const { adapter, games, seen, pet } = packs();
   await adapter.setActive(true);
   await adapter.setReady();
   pet.stuck = true;
-  await expect(adapter.setEnabled(false)).rejects.toThrow('stuck in the air');
+  await expect(games.setEnabled(false)).rejects.toThrow('stuck in the air');
   expect(seen.at(-1)).toBe('published false');
-  expect(adapter.isEnabled()).toBe(false);
+  expect(games.isEnabled()).toBe(false);
 });

@@ -7,8 +7,8 @@ import { AppError } from '../../shared/errors.ts';
 import { defaultInteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
 import { initConfigStore } from '../config/configStore.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
+import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';
 import { configCalls } from './configCalls.ts';
 
 const folders: string[] = [];
@@ -39,7 +39,7 @@ function setUp() {
   const tried: string[][] = [];
   const heard: unknown[][] = [];
   const meanwhile = { happens: () => {} };
-  const features = {} as FeatureHandles;
+  const answering: AnsweringFeatures = {};
   const calls = configCalls({
     desktop: { shell: { openPath: async (path: string) => (path === '/logs' ? '' : 'no such folder') } } as Desktop,
     config,
@@ -54,12 +54,12 @@ function setUp() {
         return { ok: true };
       },
     },
-    features,
+    features: createFeatureHandles(answering),
     push: (...message) => heard.push(message),
     getLogDirectory: () => '/lost',
     onLanguageChanged: (language) => heard.push([language]),
   });
-  return { store, config, calls, tried, heard, features, meanwhile };
+  return { store, config, calls, tried, heard, answering, meanwhile };
 }
 
 test('a stored key is tried only where it belongs', async () => {
@@ -105,20 +105,15 @@ test('a model that cannot stop thinking is refused with its reason', async () =>
 });
 
 test('the settings say what the games say, and that lifting is off while they do not run', async () => {
-  const { calls, features } = setUp();
+  const { calls, answering } = setUp();
   const read = () => calls['config:get'](settings);
-  expect(await read()).toMatchObject({ petTossEnabled: true });
-  const isRunning = (running: boolean) => () => {
-    if (!running) throw new Error('stopped');
-    return true;
-  };
-  const packs = { registrySnapshot: () => defaultInteractionPackRegistry, setEnabled: () => {} };
-  features.interactionPacks = { ...packs, isEnabled: isRunning(true) };
+  const stopped = { registrySnapshot: () => defaultInteractionPackRegistry };
+  answering.interactionPacks = { answers: { ...stopped, isEnabled: () => true } };
   expect(await read()).toMatchObject({ petTossEnabled: true, interactionPacks: defaultInteractionPackRegistry });
-  features.interactionPacks = { ...packs, isEnabled: isRunning(false) };
-  const stopped = await read();
-  expect(stopped.petTossEnabled).toBe(false);
-  expect(stopped).not.toHaveProperty('interactionPacks');
+  answering.interactionPacks = { answers: stopped };
+  const told = await read();
+  expect(told.petTossEnabled).toBe(false);
+  expect(told).not.toHaveProperty('interactionPacks');
 });
 
 test('a new language reaches tray, titles and pages; a log folder that does not open is an error', async () => {

@@ -7,7 +7,7 @@ import type { Language } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { ProviderAccess } from '../base/providerRequest.ts';
 import type { ConfigStore } from '../config/configStore.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
+import type { FeatureHandles } from '../ports/table.ts';
 import { confirmDialog } from '../windows/confirmDialog.ts';
 import type { HandlersOf } from './registerIpcHandlers.ts';
 
@@ -88,7 +88,6 @@ export function configCalls(given: {
 /** The settings, with what the games say of themselves. */
 async function describeConfig(config: ConfigStore, { interactionPacks }: FeatureHandles): Promise<PublicConfig> {
   const settings = config.getPublicConfig();
-  if (!interactionPacks) return settings;
   try {
     const petTossEnabled = await interactionPacks.isEnabled();
     return { ...settings, petTossEnabled, interactionPacks: await interactionPacks.registrySnapshot() };

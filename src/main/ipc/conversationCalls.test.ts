@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { appTexts } from '../../shared/i18n/app.ts';
 import type { DesktopWindow, MessageBoxOptions } from '../../shell/desktop.ts';
 import type { ConfigStore } from '../config/configStore.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
-import { reminderCalls } from './companionCalls.ts';
+import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';
 import { conversationCalls } from './conversationCalls.ts';
+import { passedCalls } from './passedCalls.ts';
 
 const texts = appTexts.en;
 const window = {} as DesktopWindow;
@@ -42,7 +42,8 @@ function center(user: { says: 'yes' | 'no'; saves?: string | null }) {
     disablePreservingHistory: note('disable'),
     disableAndClear: note('disableAndClear'),
   };
-  const features = { conversation } as unknown as FeatureHandles;
+  const answering = { conversation: { answers: conversation } } as unknown as AnsweringFeatures;
+  const features = createFeatureHandles(answering);
   const calls = conversationCalls({
     dialog: {
       showMessageBox: async (_, options) => {
@@ -56,24 +57,24 @@ function center(user: { says: 'yes' | 'no'; saves?: string | null }) {
     features,
     log: { logInfo: () => {}, logError: (event) => done.push(event) },
   });
-  return { calls, done, asked, state, features };
+  return { calls, done, asked, state, answering, features };
 }
 
 const refused = (code: string) => ({ ok: false, error: { code } });
 
 test('the pet speaks in the active conversation, and what reads like a reminder needs its token', async () => {
-  const { calls, done, features } = center({ says: 'yes' });
+  const { calls, done, answering, features } = center({ says: 'yes' });
   const send = calls['conversation:send'];
   const refusal = refused('REMINDER_INVALID_REQUEST');
   expect(await send({ role: 'pet', window }, { text: 'hi', conversationId })).toEqual(refusal);
   expect(await send(chat, { text: 'hi', proactivePromptId: 'p' })).toEqual(refusal);
-  let areRemindersOn = true;
-  features.personalReminders = {
-    isAvailable: () => areRemindersOn,
-    interpret: () => ({ ok: false, error: { code: 'REMINDER_STORAGE_LOCKED' } }),
-    authorizeChatSend: (text: string, owner: string, token?: string) => token === `${owner}: ${text}`,
-  } as unknown as FeatureHandles['personalReminders'];
-  const reminders = reminderCalls({ config: {} as ConfigStore, features });
+  answering.personalReminders = {
+    answers: {
+      interpret: () => ({ ok: false, error: { code: 'REMINDER_STORAGE_LOCKED' } }),
+      authorizeChatSend: (text, owner, token) => token === `${owner}: ${text}`,
+    },
+  };
+  const reminders = passedCalls(features);
   const interpret = reminders['reminders:interpret'];
   expect(await interpret(chat, { text: 'tea at five' })).toEqual(refused('REMINDER_STORAGE_LOCKED'));
   expect(await send(chat, { text: 'tea at five' })).toEqual(refusal);
@@ -81,14 +82,12 @@ test('the pet speaks in the active conversation, and what reads like a reminder 
   await send(chat, { text: 'tea at five', conversationId, reminderBypassToken: 'chat: tea at five' });
   expect(done.splice(0)).toEqual([['send', 'tea at five', { conversationId }]]);
 
-  areRemindersOn = false;
+  answering.personalReminders = undefined;
   const ordinary = { ok: true, interpretation: { kind: 'no_match' } };
   expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
   await send(chat, { text: 'tea at five' });
   expect(done).toEqual([['send', 'tea at five', {}]]);
   expect(await reminders['reminders:discardProposal'](chat, { proposalId: 'p' })).toBe(false);
-  features.personalReminders = undefined;
-  expect(await interpret(chat, { text: 'tea at five' })).toEqual(ordinary);
 });
 
 test('nothing is deleted without a yes', async () => {

@@ -6,10 +6,9 @@ import { petTexts } from '../../shared/i18n/pet.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
+import type { FeatureHandles } from '../ports/table.ts';
 import { confirmDialog } from '../windows/confirmDialog.ts';
-import { reach } from './reach.ts';
-import type { HandlersOf } from './registerIpcHandlers.ts';
+import type { OwnHandlersOf } from './passedCalls.ts';
 
 type Warning =
   | 'clearHistory'
@@ -28,9 +27,9 @@ export function conversationCalls(given: {
   config: ConfigStore;
   features: FeatureHandles;
   log: Log;
-}): HandlersOf<typeof conversationChannels> {
+}): OwnHandlersOf<typeof conversationChannels> {
   const { dialog, config, features, log } = given;
-  const conversation = reach(features, 'conversation');
+  const { conversation, personalReminders } = features;
 
   const texts = (): AppTexts => appTexts[config.resolveEffectiveLanguage()];
   const confirm = (window: DesktopWindow, title: string, message: string, confirmLabel: string) =>
@@ -40,60 +39,53 @@ export function conversationCalls(given: {
 
   /** Some warnings speak of saving, which is done only in the encrypted mode. */
   const warningFor = async (encrypted: Warning): Promise<Warning> =>
-    (await conversation().getStorageStatus()).mode === 'encrypted' ? encrypted : 'clearAllHistory';
+    (await conversation.getStorageStatus()).mode === 'encrypted' ? encrypted : 'clearAllHistory';
 
   /** What the windows show after the user has said no. */
   const unchanged = async () => ({
     ok: true as const,
-    snapshot: await conversation().getSnapshot(),
-    storage: await conversation().getStorageStatus(),
+    snapshot: await conversation.getSnapshot(),
+    storage: await conversation.getStorageStatus(),
   });
 
   return {
-    'conversation:isAvailable': () => features.conversation?.isAvailable() ?? false,
-    'conversation:getSnapshot': () => conversation().getSnapshot(),
+    'conversation:isAvailable': () => conversation.isAvailable(),
 
     async 'conversation:send'({ role }, { text, conversationId, proactivePromptId, reminderBypassToken }) {
       // The pet speaks in the active conversation, and only the pet answers what it said of its own accord.
       if (role === 'pet' ? conversationId : proactivePromptId) return refusal('REMINDER_INVALID_REQUEST');
-      const { personalReminders: reminders } = features;
-      if (reminders?.isAvailable() && !(await reminders.authorizeChatSend(text, role, reminderBypassToken))) {
+      if (!(await personalReminders.authorizeChatSend(text, role, reminderBypassToken))) {
         return refusal('REMINDER_INVALID_REQUEST');
       }
-      return conversation().send(text, {
+      return conversation.send(text, {
         ...(conversationId && { conversationId }),
         ...(proactivePromptId && { proactivePromptId }),
       });
     },
     'conversation:introduce': () =>
-      conversation().introduce(petTexts[config.resolveEffectiveLanguage()].introducePrompt(config.getPetName())),
-    'conversation:cancel': (_, requestId) => conversation().cancel(requestId),
-
-    'conversation:list': (_, request) => conversation().listConversations(request),
-    'conversation:getMessages': (_, request) => conversation().getMessages(request),
-    'conversation:create': () => conversation().createDraft(),
+      conversation.introduce(petTexts[config.resolveEffectiveLanguage()].introducePrompt(config.getPetName())),
 
     async 'conversation:delete'({ window }, { conversationId }) {
-      const { activeRequest } = await conversation().getSnapshot();
+      const { activeRequest } = await conversation.getSnapshot();
       if (activeRequest?.conversationId === conversationId) return refusal('CHAT_BUSY');
       let title: string | null;
       try {
-        title = await conversation().getConversationTitle(conversationId);
+        title = await conversation.getConversationTitle(conversationId);
       } catch (error) {
         return refusal(isNotFound(error) ? 'CONVERSATION_NOT_FOUND' : 'HISTORY_DELETE_FAILED');
       }
       const { deleteConversationTitle, deleteConversationMessage, deleteConversationConfirm } = texts();
       const message = deleteConversationMessage(title?.trim() || '—');
       if (await confirm(window, deleteConversationTitle, message, deleteConversationConfirm)) {
-        return conversation().deleteConversation(conversationId);
+        return conversation.deleteConversation(conversationId);
       }
-      return { ok: true, status: 'cancelled', snapshot: await conversation().getSnapshot() };
+      return { ok: true, status: 'cancelled', snapshot: await conversation.getSnapshot() };
     },
 
     async 'conversation:exportMarkdown'({ window }, { conversationId }) {
       let suggestedFileName: string;
       try {
-        ({ suggestedFileName } = await conversation().getExportMetadata(conversationId));
+        ({ suggestedFileName } = await conversation.getExportMetadata(conversationId));
       } catch (error) {
         return refusal(isNotFound(error) ? 'CONVERSATION_NOT_FOUND' : 'HISTORY_EXPORT_FAILED');
       }
@@ -104,7 +96,7 @@ export function conversationCalls(given: {
       });
       if (!destination) return { ok: true, status: 'cancelled' };
       try {
-        await conversation().exportMarkdown(conversationId, destination);
+        await conversation.exportMarkdown(conversationId, destination);
         return { ok: true, status: 'exported' };
       } catch (error) {
         log.logError('conversation.exportFailed', error);
@@ -112,27 +104,24 @@ export function conversationCalls(given: {
       }
     },
 
-    'conversation:getStorageStatus': () => conversation().getStorageStatus(),
-    'conversation:setMode': (_, request) => conversation().setMode(request),
-
     async 'conversation:clearAll'({ window }) {
-      if (conversation().isBusy()) return refusal('CHAT_BUSY');
-      if (await confirmWarning(window, await warningFor('clearHistory'))) return conversation().clearAll();
+      if (conversation.isBusy()) return refusal('CHAT_BUSY');
+      if (await confirmWarning(window, await warningFor('clearHistory'))) return conversation.clearAll();
       return { ...(await unchanged()), status: 'cancelled' };
     },
     async 'conversation:useTemporaryFallback'({ window }) {
-      if (await confirmWarning(window, 'temporaryFallback')) return conversation().useTemporaryFallback();
+      if (await confirmWarning(window, 'temporaryFallback')) return conversation.useTemporaryFallback();
       return { ok: true, status: 'cancelled' };
     },
     async 'conversation:disable'({ window }) {
-      if (conversation().isBusy()) return refusal('CHAT_BUSY');
-      if (await confirmWarning(window, 'disableHistory')) return conversation().disablePreservingHistory();
+      if (conversation.isBusy()) return refusal('CHAT_BUSY');
+      if (await confirmWarning(window, 'disableHistory')) return conversation.disablePreservingHistory();
       return unchanged();
     },
     async 'conversation:disableAndClear'({ window }) {
-      if (conversation().isBusy()) return refusal('CHAT_BUSY');
+      if (conversation.isBusy()) return refusal('CHAT_BUSY');
       if (await confirmWarning(window, await warningFor('disableAndClearHistory')))
-        return conversation().disableAndClear();
+        return conversation.disableAndClear();
       return { ...(await unchanged()), status: 'cancelled' };
     },
   };

@@ -7,17 +7,16 @@ import { getDefaultPetName, maxArchiveItems } from '../../shared/values.ts';
 import type { DesktopWindow } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
-import type { HandlersOf } from './registerIpcHandlers.ts';
+import type { FeatureHandles } from '../ports/table.ts';
+import type { OwnHandlersOf } from './passedCalls.ts';
 
 export function petCalls(given: {
   config: ConfigStore;
   pet: PetWindowOperations;
-  features: FeatureHandles;
   push: Push;
   showContextMenu: (window: DesktopWindow) => void;
-}): HandlersOf<typeof petChannels> {
-  const { config, pet, features, push } = given;
+}): OwnHandlersOf<typeof petChannels> {
+  const { config, pet, push } = given;
   const activeCharacter = () => ({ characterId: config.getActiveCharacterId(), petName: config.getPetName() });
 
   return {
@@ -40,10 +39,6 @@ export function petCalls(given: {
       config.storeDockMode(mode);
       push('pet:dockModeChanged', mode);
     },
-    async 'pet:setTossEnabled'(_, enabled) {
-      if (!features.interactionPacks) throw new Error('趣味互动运行时不可用');
-      await features.interactionPacks.setEnabled(enabled);
-    },
     'pet:hide': () => pet.hidePetWindow(),
     'pet:contextMenu': ({ window }) => given.showContextMenu(window),
   };
@@ -52,13 +47,11 @@ export function petCalls(given: {
 export function windowCalls(given: {
   config: ConfigStore;
   pet: PetWindowOperations;
-  features: FeatureHandles;
   openSettingsWindow: (target?: SettingsTarget) => void;
-}): HandlersOf<typeof windowChannels> {
-  const { config, pet, features } = given;
+}): OwnHandlersOf<typeof windowChannels> {
+  const { config, pet } = given;
   return {
     'window:openSettings': (_, target) => given.openSettingsWindow(target),
-    'window:openConversation': () => features.conversation?.openWindow(),
 
     'window:getPosition': () => pet.petWindowPosition(),
     'window:getPetState': () => pet.currentPetWindowState(),
@@ -95,7 +88,7 @@ export function archiveCalls(given: {
   features: FeatureHandles;
   push: Push;
   log: Log;
-}): HandlersOf<typeof archiveChannels> {
+}): OwnHandlersOf<typeof archiveChannels> {
   const { config, pet, features, push, log } = given;
 
   const archive = async (dropped: unknown, itemCount: number): Promise<DesktopArchiveResult> => {
@@ -109,19 +102,14 @@ export function archiveCalls(given: {
       );
     }
     try {
-      if (features.desktopArchive)
-        return await features.desktopArchive.archiveDroppedItems({ folderName, sourcePaths });
+      return await features.desktopArchive.archiveDroppedItems({ folderName, sourcePaths });
     } catch (error) {
       log.logError('desktopArchive.failed', error, { itemCount });
+      return archiveFailure(folderName, itemCount, 'MOVE_FAILED');
     }
-    return archiveFailure(folderName, itemCount, 'MOVE_FAILED');
   };
 
   return {
-    async 'desktop:setArchiveFolderName'(_, name) {
-      if (!features.desktopArchive) throw new Error('桌面收纳运行时不可用');
-      await features.desktopArchive.setFolderName(name);
-    },
     async 'desktop:archiveDropped'({ role }, dropped) {
       const itemCount = Array.isArray(dropped) ? dropped.length : 0;
       log.logInfo('desktopArchive.requested', { itemCount });

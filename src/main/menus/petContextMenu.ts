@@ -1,7 +1,7 @@
 import { appTexts } from '../../shared/i18n/app.ts';
 import type { Language } from '../../shared/values.ts';
 import type { DesktopWindow, MenuItem } from '../../shell/desktop.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
+import type { FeatureHandles } from '../ports/table.ts';
 
 /** What a right click on the pet offers. */
 export function petContextMenu(given: {
@@ -13,7 +13,7 @@ export function petContextMenu(given: {
   const { window, conversation, actions } = given;
   const texts = appTexts[given.language];
   return [
-    ...(conversation?.isAvailable()
+    ...(conversation.isAvailable()
       ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
       : []),
     { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },

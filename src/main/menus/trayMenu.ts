@@ -1,7 +1,7 @@
 import { appTexts } from '../../shared/i18n/app.ts';
 import type { Language } from '../../shared/values.ts';
 import type { Desktop, Tray } from '../../shell/desktop.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
+import type { FeatureHandles } from '../ports/table.ts';
 
 /** On macOS the title stands in for the picture. */
 const pawPrints = ' \u{1F43E}';
@@ -42,8 +42,8 @@ export class TrayMenu {
       { label: texts.trayVersion(this.#app.getVersion()), enabled: false },
       { type: 'separator' },
       { label: texts.trayToggle, click: () => this.#actions.togglePetWindow() },
-      { label: texts.trayRestScreen, click: async () => void (await this.#features.restScreen?.toggle()) },
-      { label: texts.trayConversation, click: async () => this.#features.conversation?.openWindow() },
+      { label: texts.trayRestScreen, click: async () => void (await this.#features.restScreen.toggle()) },
+      { label: texts.trayConversation, click: async () => this.#features.conversation.openWindow() },
       { label: texts.trayCheckUpdate, click: () => this.#actions.requestUpdateCheck() },
       { label: texts.traySettings, click: () => this.#actions.openSettingsWindow() },
       { type: 'separator' },

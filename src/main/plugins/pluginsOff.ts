@@ -1,5 +1,5 @@
 import type { PluginActionResult, PluginCenterOverview } from '../../shared/plugins.ts';
-import type { PluginCenterPort } from '../featurePorts.ts';
+import type { Port } from '../ports/table.ts';
 
 const overview: PluginCenterOverview = {
   schemaVersion: 2,
@@ -12,7 +12,7 @@ const overview: PluginCenterOverview = {
 const refuse = async (): Promise<PluginActionResult> => ({ ok: false, overview, errorCode: 'REGISTRY_DISABLED' });
 
 /** The plugin center of a run without plugins, in which every feature works by itself. */
-export const pluginsOff: PluginCenterPort = {
+export const pluginsOff: Port<'plugins'> = {
   overview: () => overview,
   subscribe: () => () => {},
   retryHost: refuse,

@@ -1,14 +1,8 @@
-import { proactiveCalls, reminderCalls, restScreenCalls } from '../ipc/companionCalls.ts';
+import { companionCalls } from '../ipc/companionCalls.ts';
 import { configCalls } from '../ipc/configCalls.ts';
 import { conversationCalls } from '../ipc/conversationCalls.ts';
-import { forwardFeatureEvents } from '../ipc/featureEvents.ts';
-import {
-  agentRuntimeCalls,
-  applicationRuntimeCalls,
-  nativePetCalls,
-  pluginCalls,
-  wechatCalls,
-} from '../ipc/integrationCalls.ts';
+import { integrationCalls } from '../ipc/integrationCalls.ts';
+import { forwardFeatureEvents, passedCalls } from '../ipc/passedCalls.ts';
 import { archiveCalls, petCalls, windowCalls } from '../ipc/petCalls.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import { updateCalls } from '../ipc/updateCalls.ts';
@@ -28,6 +22,7 @@ export const answerWindows: StartStep<Application> = (application) => {
     ipc: desktop.ipc,
     senderOf: (event) => windows.senderOf(event),
     handlers: {
+      ...passedCalls(features),
       ...configCalls({
         desktop,
         config,
@@ -40,7 +35,6 @@ export const answerWindows: StartStep<Application> = (application) => {
       ...petCalls({
         config,
         pet,
-        features,
         push,
         showContextMenu: (window) =>
           window.popUpMenu(
@@ -56,17 +50,11 @@ export const answerWindows: StartStep<Application> = (application) => {
             }),
           ),
       }),
-      ...windowCalls({ config, pet, features, openSettingsWindow }),
+      ...windowCalls({ config, pet, openSettingsWindow }),
       ...archiveCalls({ config, pet, features, push, log }),
       ...conversationCalls({ dialog: desktop.dialog, config, features, log }),
-      ...proactiveCalls({ config, features }),
-      ...restScreenCalls(features),
-      ...reminderCalls({ config, features }),
-      ...wechatCalls(features),
-      ...agentRuntimeCalls(features),
-      ...applicationRuntimeCalls(features),
-      ...nativePetCalls(features, desktop),
-      ...pluginCalls(features),
+      ...companionCalls({ config, features }),
+      ...integrationCalls({ features, desktop }),
       ...updateCalls({ app: desktop.app, updater: application.updater }),
     },
   });

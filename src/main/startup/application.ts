@@ -5,10 +5,10 @@ import type { Language } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import { initConfigStore } from '../config/configStore.ts';
 import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
-import type { FeatureHandles } from '../featurePorts.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { PetWindowController } from '../petWindow/petWindowController.ts';
 import { pluginsOff } from '../plugins/pluginsOff.ts';
+import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
@@ -69,7 +69,7 @@ export function composeApplication(given: {
   });
 
   /** Filled by the features themselves, one after the other. */
-  const features: FeatureHandles = { plugins: pluginsOff };
+  const answering: AnsweringFeatures = { plugins: { answers: pluginsOff } };
 
   return {
     desktop,
@@ -83,7 +83,8 @@ export function composeApplication(given: {
     framedWindows,
     pet,
     updater,
-    features,
+    answering,
+    features: createFeatureHandles(answering),
   };
 }
 

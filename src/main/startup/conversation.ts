@@ -5,15 +5,14 @@ import { createStreamChat } from '../conversation/providerStream.ts';
 import { resolveE2ELocalProvider } from '../modelProviders/localProvider.ts';
 import { requireThinkingControlFields } from '../modelProviders/thinkingControl.ts';
 import type { Application } from './application.ts';
-import { type Feature, switchable } from './featureSteps.ts';
 
 /** Free chat, with the settings, the model providers and whatever the pet says of its own accord. */
-export function connectConversation(application: Application): Feature<ConversationAdapter> {
+export function connectConversation(application: Application): ConversationAdapter {
   const { desktop, run, log, config, framedWindows, features } = application;
   const { app, safeStorage } = desktop;
   const localProvider = resolveE2ELocalProvider(run.testSwitches);
 
-  const conversation = new ConversationAdapter({
+  return new ConversationAdapter({
     createRuntime: () =>
       createConversationRuntime({
         userDataDirectory: app.getPath('userData'),
@@ -25,9 +24,9 @@ export function connectConversation(application: Application): Feature<Conversat
         getPersona: (language) => config.getPersona(language),
         getPetName: () => config.getPetName(),
         stream: createStreamChat(requireThinkingControlFields),
-        recordUserChat: (promptId) => features.proactiveCompanion?.recordUserChat(promptId),
-        peekProactivePrompt: (promptId) => features.proactiveCompanion?.peekPrompt(promptId) ?? null,
-        consumeProactivePrompt: (promptId) => features.proactiveCompanion?.consumePrompt(promptId),
+        recordUserChat: (promptId) => features.proactiveCompanion.recordUserChat(promptId),
+        peekProactivePrompt: (promptId) => features.proactiveCompanion.peekPrompt(promptId),
+        consumeProactivePrompt: (promptId) => features.proactiveCompanion.consumePrompt(promptId),
         log,
       }),
     openKey: async () => localProvider !== null || config.openActiveKey(),
@@ -38,5 +37,4 @@ export function connectConversation(application: Application): Feature<Conversat
     writeMarkdown: (path, markdown) =>
       writePrivateFileAtomic(path, markdown, (error) => log.logError('conversation.exportFlushFailed', error)),
   });
-  return switchable(conversation);
 }

@@ -2,11 +2,11 @@ import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/des
 import type { Application } from './application.ts';
 import type { Feature } from './featureSteps.ts';
 
-export function connectDesktopArchive({ desktop, run, config, pet }: Application): Feature<DesktopArchiveAdapter> {
-  const port = new DesktopArchiveAdapter({
+export function connectDesktopArchive({ desktop, run, config, pet }: Application): Feature<'desktopArchive'> {
+  const answers = new DesktopArchiveAdapter({
     resolveDesktopPath: () => resolveDesktopPath(desktop.app, run.testSwitches),
     storeDesktopArchiveFolderName: (name) => config.storeDesktopArchiveFolderName(name),
     setDesktopArchiveActive: (active) => pet.setDesktopArchiveActive(active),
   });
-  return { port, switchOn: () => port.setActive(true) };
+  return { answers, setActive: (active) => answers.setActive(active) };
 }

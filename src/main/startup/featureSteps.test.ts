@@ -5,11 +5,11 @@ import { type FeatureRow, featureSteps } from './featureSteps.ts';
 import { StartSequence } from './startSequence.ts';
 
 /** The chat waits for a password, its channel for the chat, the reminders for nobody. */
-function house(troubles: { connect?: string; getReady?: string } = {}) {
+function house(troubles: { connect?: string; setReady?: string } = {}) {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const seen: string[] = [];
   const password = Promise.withResolvers<void>();
-  const does = (name: string, moment: 'connect' | 'getReady') => {
+  const does = (name: string, moment: 'connect' | 'setReady') => {
     seen.push(`${moment} ${name}`);
     if (troubles[moment] === name) throw new Error(`${name} is broken`);
   };
@@ -20,36 +20,35 @@ function house(troubles: { connect?: string; getReady?: string } = {}) {
       connect() {
         does(name, 'connect');
         return {
-          port: name,
-          async getReady() {
+          async setReady() {
             await wait;
-            does(name, 'getReady');
+            does(name, 'setReady');
           },
-          end: () => void seen.push(`end ${name}`),
+          setActive: (active: boolean) => active || seen.push(`end ${name}`),
         };
       },
     }) as unknown as FeatureRow;
   const log = { logInfo: () => {}, logError: (_: string, error: unknown) => void seen.push(String(error)) };
   const sequence = new StartSequence({ log, clock: new ManualClock() });
-  const features = {};
+  const answering = {};
   const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
   const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
-  const started = sequence.run([connectFeatures, startFeatures], { features } as Application);
-  return { seen, password, sequence, started, features };
+  const started = sequence.run([connectFeatures, startFeatures], { answering } as Application);
+  return { seen, password, sequence, started, answering };
 }
 
 test('who waits for a password holds up only those that need it, and ends after them', async () => {
   const { seen, password, started, sequence } = house();
-  await expect.poll(() => seen.at(-1)).toBe('getReady personalReminders');
+  await expect.poll(() => seen.at(-1)).toBe('setReady personalReminders');
   expect(seen.splice(0)).toEqual([
     'connect wechat',
     'connect conversation',
     'connect personalReminders',
-    'getReady personalReminders',
+    'setReady personalReminders',
   ]);
   password.resolve();
   await started;
-  expect(seen.splice(0)).toEqual(['getReady conversation', 'getReady wechat']);
+  expect(seen.splice(0)).toEqual(['setReady conversation', 'setReady wechat']);
   await sequence.stop();
   expect(seen.indexOf('end wechat')).toBeLessThan(seen.indexOf('end conversation'));
 });
@@ -57,20 +56,20 @@ test('who waits for a password holds up only those that need it, and ends after 
 test('a feature that fails is missing or not ready, and the others come up', async () => {
   const unconnected = house({ connect: 'conversation' });
   await unconnected.started;
-  expect(unconnected.features).toEqual({ wechat: 'wechat', personalReminders: 'personalReminders' });
+  expect(Object.keys(unconnected.answering)).toEqual(['wechat', 'personalReminders']);
   expect(unconnected.seen).toContain('Error: conversation is broken');
-  const unready = house({ getReady: 'conversation' });
+  const unready = house({ setReady: 'conversation' });
   unready.password.resolve();
   await unready.started;
-  expect(unready.seen.slice(-2)).toEqual(['Error: conversation is broken', 'getReady wechat']);
+  expect(unready.seen.slice(-2)).toEqual(['Error: conversation is broken', 'setReady wechat']);
 });
 
 test('a quit while one of them waits ends the others at once, and nothing more begins', async () => {
   const { seen, password, sequence } = house();
-  await expect.poll(() => seen.at(-1)).toBe('getReady personalReminders');
+  await expect.poll(() => seen.at(-1)).toBe('setReady personalReminders');
   const stopped = sequence.stop();
   await expect.poll(() => seen.at(-1)).toBe('end personalReminders');
   password.resolve();
   await stopped;
-  expect(seen.slice(-3)).toEqual(['getReady conversation', 'end wechat', 'end conversation']);
+  expect(seen.slice(-3)).toEqual(['setReady conversation', 'end wechat', 'end conversation']);
 });

@@ -1,36 +1,23 @@
-import type { FeatureHandles } from '../featurePorts.ts';
+import type { Answering } from '../ports/handles.ts';
+import type { FeatureName, Port } from '../ports/table.ts';
 import type { Application } from './application.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
-type FeatureName = keyof FeatureHandles;
-
-/** A feature that is connected with the rest and does not run yet. */
-export interface Feature<Port> {
-  /** What everybody reaches from now on, through `features`. */
-  port: Port;
-  /** Before any window is there. What takes its time waits for `getReady`. */
-  switchOn?(): unknown;
-  getReady?(): unknown;
-  end?(): unknown;
+/** A feature that is connected with the rest and does not run yet. Most are a `SwitchableFeature`. */
+export interface Feature<Name extends FeatureName> extends Answering<Port<Name>> {
+  /** On before any window is there, off when the application quits. */
+  setActive(active: boolean): unknown;
+  /** From now on it may take its time. */
+  setReady?(): unknown;
 }
 
 interface RowOf<Name extends FeatureName> {
   name: Name;
   /** It gets ready after these, whether they came up or not, and ends before them. */
   after?: readonly FeatureName[];
-  connect(application: Application): Feature<NonNullable<FeatureHandles[Name]>>;
+  connect(application: Application): Feature<Name>;
 }
-export type FeatureRow = { [Name in FeatureName]-?: RowOf<Name> }[FeatureName];
-
-/** A feature that its holder starts once it is both switched on and ready. */
-export const switchable = <Port extends { setActive(active: boolean): Promise<void>; setReady(): Promise<void> }>(
-  port: Port,
-): Feature<Port> => ({
-  port,
-  switchOn: () => port.setActive(true),
-  getReady: () => port.setReady(),
-  end: () => port.setActive(false),
-});
+export type FeatureRow = { [Name in FeatureName]: RowOf<Name> }[FeatureName];
 
 /**
  * The two moments of the start at which the features have their turn. They get
@@ -40,7 +27,7 @@ export const switchable = <Port extends { setActive(active: boolean): Promise<vo
 export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSequence, 'guard' | 'isStopping'>) {
   interface Life {
     row: FeatureRow;
-    feature: Feature<unknown>;
+    feature: Feature<FeatureName>;
     started?: Promise<void>;
     ended?: Promise<void>;
   }
@@ -53,7 +40,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
         lives.filter(({ row }) => life.row.after?.includes(row.name)),
         start,
       );
-      if (!sequence.isStopping) await sequence.guard(life.row.name, () => life.feature.getReady?.());
+      if (!sequence.isStopping) await sequence.guard(life.row.name, () => life.feature.setReady?.());
     })();
     return life.started;
   };
@@ -64,7 +51,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
         end,
       );
       await life.started;
-      await sequence.guard(life.row.name, () => life.feature.end?.());
+      await sequence.guard(life.row.name, () => life.feature.setActive(false));
     })();
     return life.ended;
   };
@@ -73,9 +60,9 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
     for (const row of rows) {
       await sequence.guard(row.name, async () => {
         const feature = row.connect(application);
-        Object.assign(application.features, { [row.name]: feature.port });
+        Object.assign(application.answering, { [row.name]: feature });
         lives.push({ row, feature });
-        await feature.switchOn?.();
+        await feature.setActive(true);
       });
     }
     return () => all(lives, end);

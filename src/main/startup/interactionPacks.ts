@@ -1,8 +1,7 @@
 import { InteractionPacksAdapter } from '../interactionPacks/interactionPacksAdapter.ts';
 import type { Application } from './application.ts';
-import { type Feature, switchable } from './featureSteps.ts';
 
-export function connectInteractionPacks({ config, pet, push }: Application): Feature<InteractionPacksAdapter> {
+export function connectInteractionPacks({ config, pet, push }: Application): InteractionPacksAdapter {
   const packs = new InteractionPacksAdapter({
     toss: {
       isPetTossEnabled: () => config.isPetTossEnabled(),
@@ -13,5 +12,5 @@ export function connectInteractionPacks({ config, pet, push }: Application): Fea
   });
   // There is nothing to wait for, and the pet's page asks for the games in its first moment.
   void packs.setReady();
-  return switchable(packs);
+  return packs;
 }

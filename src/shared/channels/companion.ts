@@ -87,23 +87,18 @@ const reminderProposalUpdateRequest = z.strictObject({
   expectedRevision: revision,
   fields: z.strictObject(editableFields),
 });
-export type ReminderProposalUpdateRequest = z.infer<typeof reminderProposalUpdateRequest>;
 
 const reminderDraft = z.strictObject({ ...editableFields, locale: z.enum(supportedLanguages) });
-export type ReminderDraft = z.infer<typeof reminderDraft>;
 
 const reminderListRequest = z.strictObject({
   cursor: z.string().min(1).max(512).optional(),
   limit: z.int().min(1).max(100).optional(),
   status: z.enum(reminderStatuses).optional(),
 });
-export type ReminderListRequest = z.infer<typeof reminderListRequest>;
 
 const reminderUpdateRequest = z.strictObject({ id: uuid, expectedRevision: revision, ...editableFields });
-export type ReminderUpdateRequest = z.infer<typeof reminderUpdateRequest>;
 
 const reminderRevisionRef = z.strictObject({ id: uuid, expectedRevision: revision });
-export type ReminderRevisionRef = z.infer<typeof reminderRevisionRef>;
 
 const occurrenceRef = z.strictObject({
   occurrenceId: z

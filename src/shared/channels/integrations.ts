@@ -10,12 +10,10 @@ import type { WechatExperimentStatus, WechatPairingResult, WechatQrCode } from '
 import { push, request, type } from './row.ts';
 
 const wechatConsent = z.strictObject({ consentVersion: z.literal(wechatConsentVersion) });
-export type WechatConsent = z.infer<typeof wechatConsent>;
 
 const wechatPollRequest = z.strictObject({
   verifyCode: trimmed(1, 12).regex(/^\d+$/).optional(),
 });
-export type WechatPollRequest = z.infer<typeof wechatPollRequest>;
 
 export const wechatChannels = {
   'wechatExperiment:getStatus': request({
