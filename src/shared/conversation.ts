@@ -61,6 +61,9 @@ export type ConversationChange =
 /** Revisions rise by one; a window that misses one reads the snapshot again. */
 export type ConversationEvent = ConversationChange & { revision: number };
 
+/** It brings the whole reply. */
+export type RequestEndEvent = Extract<ConversationEvent, RequestEnd>;
+
 // -------------------------------------------------------------------- the history
 
 export interface ConversationListItem {

@@ -21,13 +21,11 @@ export function ConversationApp() {
   );
   const characterId = character.state?.characterId ?? defaultCharacterId;
   const composer = useRef<HTMLTextAreaElement>(null);
-  const { loading, storage, snapshot, error } = center.state;
+  const { storage, snapshot, error } = center.state;
 
   if (!storage || !snapshot) {
-    const problem = error ? formatErrorMessage(error, texts.language) : texts.genericError;
-    return (
-      <Opening loading={texts.loading} error={loading ? '' : problem} retry={texts.retry} onRetry={center.refresh} />
-    );
+    const problem = error ? formatErrorMessage(error, texts.language) : '';
+    return <Opening loading={texts.loading} error={problem} retry={texts.retry} onRetry={center.refresh} />;
   }
   if (storage.mode === 'unasked') return <ConsentScreen center={center} characterId={characterId} />;
 

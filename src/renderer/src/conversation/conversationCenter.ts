@@ -7,14 +7,16 @@ import type {
   ConversationListItem,
   ConversationSnapshot,
   HistoryStorageStatus,
+  RequestEndEvent,
 } from '../../../shared/conversation.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import type { AppErrorCode, AppErrorPayload } from '../../../shared/errors.ts';
+import { ConversationFeed } from '../kit/conversationFeed.ts';
 import { Live } from '../kit/live.ts';
-import { continued, type MessagePages, type RequestEndEvent, withEnd, withTurn } from './shownMessages.ts';
+import { continued, type MessagePages, withEnd, withTurn } from './shownMessages.ts';
 
 export interface ConversationCenterState extends MessagePages {
-  /** For the first time, or while the history moves to another place. */
+  /** The history moves to another place. */
   loading: boolean;
   /** A message is on its way to main. */
   starting: boolean;
@@ -23,7 +25,6 @@ export interface ConversationCenterState extends MessagePages {
   /** What has just worked. */
   notice: 'deleted' | 'cleared' | 'exported' | null;
   error: AppErrorPayload | null;
-  /** With every event that came since. */
   snapshot: ConversationSnapshot | null;
   storage: HistoryStorageStatus | null;
   conversations: readonly ConversationListItem[];
@@ -64,6 +65,7 @@ const notFound: AppErrorPayload = { code: 'CONVERSATION_NOT_FOUND' };
 export class ConversationCenter extends Live<ConversationCenterState> {
   readonly #api: ConversationCenterApi;
   readonly #clock: Clock;
+  readonly #feed: ConversationFeed;
   /** What the user is saying here. */
   #words = '';
   #refreshing: Promise<void> | null = null;
@@ -71,7 +73,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   constructor({ api, clock }: { api: ConversationCenterApi; clock: Clock }) {
     super({
-      loading: true,
+      loading: false,
       starting: false,
       mutating: false,
       notice: null,
@@ -85,12 +87,16 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     });
     this.#api = api;
     this.#clock = clock;
+    this.#feed = new ConversationFeed({
+      api,
+      clock,
+      hear: (snapshot, event) => this.#hear(snapshot, event),
+      miss: () => this.#fail(unreadable),
+    });
   }
 
   start(): Off {
-    const off = this.#api.onConversationEvent((event) => this.#hear(event));
-    void this.refresh().then(() => this.#show({ loading: false }));
-    return off;
+    return this.#feed.start();
   }
 
   /** Nothing may be sent, deleted or exported now. */
@@ -160,9 +166,9 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     try {
       const answer = await this.#api.createConversation();
       if (!answer.ok) return this.#fail(answer.error);
-      const { conversationId: id } = answer;
-      this.#show({ viewedConversationId: id, ...noMessages, notice: null, error: null });
-      this.#showSnapshot({ activeConversationId: id, draftConversationId: id });
+      // Now it is known as the draft.
+      await this.#feed.ask();
+      this.#show({ viewedConversationId: answer.conversationId, ...noMessages, notice: null, error: null });
       return true;
     } catch {
       return this.#fail({ code: 'UNKNOWN' });
@@ -256,18 +262,18 @@ export class ConversationCenter extends Live<ConversationCenterState> {
   }
 
   async #read(): Promise<void> {
-    const [storage, list] = await Promise.all([this.#api.getConversationStorageStatus(), this.#readList()]);
-    // Last, or a reply that is growing would make it old before the others are there.
-    const snapshot = await this.#api.getConversationSnapshot();
-    const { snapshot: known, viewedConversationId: viewed, error } = this.state;
-    if (known && snapshot.revision < known.revision) {
-      this.#isOutdated = true;
-      return;
-    }
+    // The draft first: once it is stored, it is in the list.
+    const [isTold, storage, list] = await Promise.all([
+      this.#feed.ask(),
+      this.#api.getConversationStorageStatus(),
+      this.#readList(),
+    ]);
+    const { snapshot, viewedConversationId: viewed, error } = this.state;
+    if (!isTold || !snapshot) throw new Error('The chat is not running');
     const ids = [snapshot.draftConversationId, ...list.conversations.map(({ id }) => id)];
     const next = viewed && ids.includes(viewed) ? viewed : (snapshot.activeConversationId ?? ids[1] ?? null);
     this.#show({
-      ...{ storage, snapshot, ...list, error: error === unreadable || error === notFound ? null : error },
+      ...{ storage, ...list, error: error === unreadable || error === notFound ? null : error },
       ...(next !== viewed && { viewedConversationId: next, ...noMessages }),
     });
     await this.#loadMessages();
@@ -298,37 +304,21 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     }
   }
 
-  #hear(event: ConversationEvent): void {
-    const { revision } = event;
-    const last = this.state.snapshot?.revision;
-    if (last !== undefined && revision <= last) return;
-    if (last !== undefined && revision === last + 1) {
-      this.#showSnapshot({ revision });
-      if (event.type === 'request-chunk') {
-        this.#grow(event.requestId, event.delta);
-        return;
-      }
-      if (event.type === 'request-started') this.#begin(event.request);
-      else if ('requestId' in event) this.#end(event);
-    }
-    void this.refresh();
+  #hear(snapshot: ConversationSnapshot, event: ConversationEvent | null): void {
+    const isNews = snapshot.revision !== this.state.snapshot?.revision;
+    this.#show({ snapshot });
+    if (event?.type === 'request-started') this.#begin(event.request);
+    else if (event && 'content' in event) this.#end(event);
+    if (isNews && event?.type !== 'request-chunk') void this.refresh();
   }
 
   #begin(request: ActiveRequestSummary): void {
-    this.#showSnapshot({ activeRequest: request });
     if (!this.liveReply) return;
     const messages = withTurn(this.state.messages, { request, words: this.#words, now: this.#clock.now() });
     this.#show({ messages });
   }
 
-  #grow(requestId: string, delta: string): void {
-    const request = this.state.snapshot?.activeRequest;
-    if (request?.id !== requestId) return;
-    this.#showSnapshot({ activeRequest: { ...request, content: request.content + delta, phase: 'streaming' } });
-  }
-
   #end(event: RequestEndEvent): void {
-    this.#showSnapshot({ activeRequest: null });
     if (event.kind !== 'chat' || event.conversationId !== this.state.viewedConversationId) return;
     this.#show({ messages: withEnd(this.state.messages, event) });
     if (event.type === 'request-failed') this.#fail(event.error);
@@ -336,11 +326,6 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   #show(changes: Partial<ConversationCenterState>): void {
     this.become({ ...this.state, ...changes });
-  }
-
-  #showSnapshot(changes: Partial<ConversationSnapshot>): void {
-    const { snapshot } = this.state;
-    if (snapshot) this.#show({ snapshot: { ...snapshot, ...changes } });
   }
 
   #fail(error: AppErrorPayload): false {

@@ -1,4 +1,4 @@
-import type { ActiveRequestSummary, ConversationEvent, ConversationMessage } from '../../../shared/conversation.ts';
+import type { ActiveRequestSummary, ConversationMessage, RequestEndEvent } from '../../../shared/conversation.ts';
 
 export interface MessagePages {
   /** Oldest first. */
@@ -43,8 +43,6 @@ const endings = {
   'request-cancelled': 'cancelled',
   'request-failed': 'failed',
 } as const;
-
-export type RequestEndEvent = Extract<ConversationEvent, { type: keyof typeof endings }>;
 
 /** The words of a reply stay until the stored ones are there. */
 export function withEnd(messages: readonly ConversationMessage[], { type, content }: RequestEndEvent) {

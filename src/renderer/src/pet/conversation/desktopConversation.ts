@@ -1,10 +1,17 @@
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { Clock } from '../../../../shared/clock.ts';
-import type { ActiveRequestSummary, ConversationEvent, ConversationSnapshot } from '../../../../shared/conversation.ts';
-import type { Off } from '../../../../shared/emitter.ts';
+import type {
+  ActiveRequestSummary,
+  ConversationEvent,
+  ConversationSnapshot,
+  RequestEndEvent,
+} from '../../../../shared/conversation.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
 import type { AppErrorPayload } from '../../../../shared/errors.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
+import { ConversationFeed } from '../../kit/conversationFeed.ts';
 import { Live } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 
 /** What the pet shows of the chat: the one running request that came from this desktop. */
 export interface DesktopConversationState {
@@ -50,36 +57,38 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   /** The number of the local request that main has not answered yet. */
   #pending: number | null = null;
   #lastLocal = 0;
-  #lastRevision = 0;
-  /** Rises when the chat comes or goes, so that answers from before count no more. */
-  #presence = 0;
   #failedReads = 0;
   #thinkingKey: string | null = null;
   /** The question that the text on its way answers. It comes back if that text does not arrive. */
   #heldSeed: ProactivePrompt | null = null;
   #forgetExpiry: Off = () => {};
+  /** Followed while there is a chat. */
+  readonly #feed: ConversationFeed;
+  #leaveFeed: Off = () => {};
 
   constructor(around: DesktopConversationSurroundings) {
     super({ available: false, ...quiet, proactivePrompt: null });
     this.#around = around;
+    this.#feed = new ConversationFeed({
+      api: around.api,
+      clock: around.clock,
+      hear: (snapshot, event) => this.#hear(snapshot, event),
+      miss: () => this.#miss(),
+    });
   }
 
   start(): Off {
-    const { api } = this.#around;
-    const asked = this.#presence;
-    const ends = [
-      api.onConversationEvent((event) => this.#hear(event)),
-      api.onConversationAvailabilityChanged((available) => this.#setAvailable(available)),
-      api.onProactivePrompt((prompt) => this.#takePrompt(prompt)),
-    ];
-    api.isConversationAvailable().then(
-      (available) => asked === this.#presence && this.#setAvailable(available),
-      () => {},
+    const { api, clock } = this.#around;
+    const availability = new MainValue(
+      { ask: api.isConversationAvailable, listen: api.onConversationAvailabilityChanged },
+      clock,
     );
-    return () => {
-      for (const end of ends) end();
-      this.#forgetExpiry();
-    };
+    return together(
+      availability.follow((available) => this.#setAvailable(available)),
+      api.onProactivePrompt((prompt) => this.#takePrompt(prompt)),
+      () => this.#leaveFeed(),
+      () => this.#forgetExpiry(),
+    );
   }
 
   /** True when main has taken the text. Any other still belongs to whoever typed it. */
@@ -154,7 +163,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     // Usually the event that it has begun comes first. Without that, it may be over unseen.
     if (local === this.#pending) {
       this.#follow(result.requestId);
-      this.#readSnapshot();
+      void this.#feed.ask();
     }
     return true;
   }
@@ -162,6 +171,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #follow(requestId: string | null): void {
     this.#pending = null;
     this.#requestId = requestId;
+    if (requestId) this.#heldSeed = null;
   }
 
   #end(): void {
@@ -179,50 +189,27 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   }
 
   #setAvailable(available: boolean): void {
-    this.#presence += 1;
+    this.#leaveFeed();
     if (available) {
       this.#show({ available });
-      this.#readSnapshot();
+      this.#leaveFeed = this.#feed.start();
       return;
     }
     this.#end();
     this.#lastLocal += 1;
-    this.#lastRevision = 0;
     this.#show({ available, ...quiet });
   }
 
-  #readSnapshot(): void {
-    const presence = this.#presence;
-    this.#around.api.getConversationSnapshot().then(
-      (snapshot) => presence === this.#presence && this.#repair(snapshot),
-      () => {
-        // A request of our own will be answered; any other may have ended unseen.
-        if (presence !== this.#presence || this.#pending !== null) return;
-        this.#end();
-        this.#failedReads += 1;
-        this.#show({ error: chatFailed, status: 'error', presentationKey: `error:snapshot:${this.#failedReads}` });
-      },
-    );
+  #hear({ activeRequest }: ConversationSnapshot, event: ConversationEvent | null): void {
+    if (activeRequest?.source === 'desktop') this.#adopt(activeRequest);
+    else if (!event) this.#forget();
+    else if ('content' in event && event.requestId === this.#requestId) this.#finish(event);
   }
 
-  #repair({ revision, activeRequest }: ConversationSnapshot): void {
-    if (revision < this.#lastRevision) return;
-    this.#lastRevision = revision;
-    if (activeRequest?.source === 'desktop') {
-      this.dismissProactivePrompt();
-      this.#adopt(activeRequest);
-      return;
-    }
-    const hasEndedUnseen = this.#requestId !== null;
-    this.#think(null);
-    if (!hasEndedUnseen) return;
-    this.#end();
-    this.#show(quiet);
-  }
-
-  #adopt(request: ActiveRequestSummary): void {
-    const { id, phase, content } = request;
-    const isOurs = this.#pending !== null || this.#requestId === id;
+  #adopt({ id, phase, content }: ActiveRequestSummary): void {
+    const isNew = this.#requestId !== id;
+    const isOurs = this.#pending !== null || !isNew;
+    if (!isOurs) this.dismissProactivePrompt();
     const presentationKey = (isOurs && this.state.presentationKey) || `request:${id}`;
     this.#follow(id);
     this.#show({ reply: content, error: null, presentationKey, status: phase });
@@ -230,34 +217,28 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     else if (!isOurs) this.#think(presentationKey);
   }
 
-  #hear(event: ConversationEvent): void {
-    const expected = this.#lastRevision + 1;
-    if (!this.state.available || event.revision < expected) return;
-    // The first event may have any number, unless a request could have ended before it.
-    const isFirst = this.#lastRevision === 0 && this.#requestId === null;
-    if (!isFirst && event.revision !== expected) {
-      this.#readSnapshot();
-      return;
-    }
-    this.#lastRevision = event.revision;
-    if (event.type === 'request-started') {
-      if (event.request.source !== 'desktop') return;
-      this.#heldSeed = null;
-      if (this.#pending === null) this.dismissProactivePrompt();
-      this.#adopt(event.request);
-      return;
-    }
-    if (!('requestId' in event) || event.requestId !== this.#requestId) return;
-    if (event.type === 'request-chunk') {
-      this.#think(null);
-      this.#show({ reply: this.state.reply + event.delta, status: 'streaming' });
-      return;
-    }
+  #finish(event: RequestEndEvent): void {
     const { content: reply } = event;
     this.#end();
     if (event.type === 'request-failed') this.#show({ reply, error: event.error, status: 'error' });
     else if (event.type === 'request-completed' || reply) this.#show({ reply, status: 'idle' });
     else this.#show(quiet);
+  }
+
+  /** Nothing is running, so whatever was followed has ended unseen. */
+  #forget(): void {
+    this.#think(null);
+    if (this.#requestId === null) return;
+    this.#end();
+    this.#show(quiet);
+  }
+
+  #miss(): void {
+    // A request of our own will be answered; any other may have ended unseen.
+    if (this.#pending !== null) return;
+    this.#end();
+    this.#failedReads += 1;
+    this.#show({ error: chatFailed, status: 'error', presentationKey: `error:snapshot:${this.#failedReads}` });
   }
 
   #takePrompt(prompt: ProactivePrompt | null): void {
