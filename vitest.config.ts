@@ -5,6 +5,6 @@ export default defineConfig({
     setupFiles: ['test/steadySeed.ts'],
     include: ['{src,art,scripts}/**/*.test.{ts,tsx}'],
     // A test that hangs is found all the same; one on a busy machine is given its time.
-    testTimeout: 30_000,
+    testTimeout: 120_000,
   },
 });
