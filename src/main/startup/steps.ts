@@ -6,7 +6,13 @@ import { answerWindows } from './answerWindows.ts';
 import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
+import { goThroughProxy } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
+
+/** Before anything is asked of the internet, and until the very end. */
+const findTheWayOut: StartStep<Application> = ({ run }) => {
+  goThroughProxy(run.environment);
+};
 
 /** Pictures that a plugin may replace; without plugins they come with the application. */
 const serveCharacterImages: StartStep<Application> = ({ desktop: { app, protocol } }) => {
@@ -69,6 +75,7 @@ const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpd
 export function startSteps(sequence: StartSequence): StartStep<Application>[] {
   const { connectFeatures, startFeatures } = featureSteps(featureRows, sequence);
   return [
+    findTheWayOut,
     serveCharacterImages,
     connectFeatures,
     answerWindows,

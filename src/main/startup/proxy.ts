@@ -1,0 +1,19 @@
+import { setGlobalProxyFromEnv } from 'node:http';
+import type { Environment } from './run.ts';
+
+/** What runs on this machine is always asked directly: no proxy can reach it. */
+const thisMachine = ['localhost', '127.0.0.1', '::1', '[::1]'];
+
+/** Sends all requests the way that the usual variables say. The answer takes that back. */
+export function goThroughProxy(environment: Environment): () => void {
+  const read = (name: string) => environment[name.toLowerCase()] || environment[name];
+  const addressOf = (name: string) => {
+    const address = read(name);
+    return address && !address.includes('://') ? `http://${address}` : address;
+  };
+  return setGlobalProxyFromEnv({
+    HTTP_PROXY: addressOf('HTTP_PROXY'),
+    HTTPS_PROXY: addressOf('HTTPS_PROXY'),
+    NO_PROXY: [read('NO_PROXY'), ...thisMachine].filter(Boolean).join(),
+  });
+}
