@@ -6,7 +6,9 @@ import { expect, test } from 'vitest';
 import { listCharacterAssetPaths } from '../src/shared/characterResources/assets.ts';
 import { frozenCharacterCatalog } from '../src/shared/characterResources/catalog.ts';
 import { characterFaces } from '../src/shared/characterResources/faces.ts';
+import { filmAcross, filmPath, filmScales, filmSize, filmTimesOf } from '../src/shared/characterResources/films.ts';
 import { files, render } from './build.ts';
+import { films } from './pictures.ts';
 
 const project = join(import.meta.dirname, '..');
 const shown = join(project, 'src/renderer/public');
@@ -28,9 +30,10 @@ async function boxOf(path: string) {
 }
 
 test('every picture of the catalog is there, each another one, and nothing else', async () => {
+  const wanted = catalog.flatMap((path) => (films.has(path) ? filmScales.map((scale) => filmPath(path, scale)) : path));
   const entries = await readdir(join(shown, 'assets'), { recursive: true, withFileTypes: true });
   const there = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-  expect(there.sort()).toEqual(catalog.map((path) => join(shown, path)));
+  expect(there.sort()).toEqual(wanted.map((path) => join(shown, path)).sort());
   const hashes = await Promise.all(
     there.map(async (file) =>
       createHash('sha256')
@@ -38,24 +41,28 @@ test('every picture of the catalog is there, each another one, and nothing else'
         .digest('hex'),
     ),
   );
-  expect(new Set(hashes).size).toBe(68);
+  expect(new Set(hashes).size).toBe(wanted.length);
 });
 
-test('films last as long as the catalog says, to the millisecond', async () => {
-  const films: [path: string, length: number, plays: number][] = [['assets/reactions/17-cheer-up.gif', 1200, 0]];
+test('films last as long as the catalog says, to the millisecond, and have a place for each drawing', async () => {
+  const lengths = new Map([['assets/reactions/17-cheer-up.gif', 1200]]);
   for (const { reactions, ambientMotions } of Object.values(frozenCharacterCatalog.characters)) {
-    for (const { animatedPath, cycleMs } of [...Object.values(reactions), ...Object.values(ambientMotions)]) {
-      films.push([animatedPath, cycleMs, 1]);
-    }
+    const clips = [...Object.values(reactions), ...Object.values(ambientMotions)];
+    for (const { animatedPath, cycleMs } of clips) lengths.set(animatedPath, cycleMs);
   }
-  for (const [path, length, plays] of films) {
-    const { width, pageHeight, loop, delay = [] } = await sharp(join(shown, path), { animated: true }).metadata();
-    expect([width, pageHeight, loop], path).toEqual([512, 512, plays]);
+  expect([...films.keys()].sort()).toEqual([...lengths.keys()].sort());
+  for (const [path, length] of lengths) {
+    const times = filmTimesOf(path);
     expect(
-      delay.reduce((sum, ms) => sum + ms),
+      times.reduce((sum, ms) => sum + ms),
       path,
     ).toBe(length);
-    expect(delay.length >= 8 && delay.every((ms) => ms >= 20 && ms % 10 === 0), path).toBe(true);
+    expect(times.length >= 8 && times.every((ms) => ms >= 20), path).toBe(true);
+    for (const scale of filmScales) {
+      const { width, height } = await sharp(join(shown, filmPath(path, scale))).metadata();
+      const side = filmSize * scale;
+      expect([width, height], path).toEqual([side * filmAcross, side * Math.ceil(times.length / filmAcross)]);
+    }
   }
 });
 
@@ -108,7 +115,14 @@ test('on the pitch both are as large as the game takes them to be, with their fo
 });
 
 test('the tool draws the same bytes again', async () => {
-  const sample = ['vantrel-pet-neutral.png', 'avatar-64.png', '17-cheer-up.gif', 'tray-16.png', 'app-256.png'];
+  const sample = [
+    'vantrel-pet-neutral.png',
+    'avatar-64.png',
+    '17-cheer-up-1x.webp',
+    'filmTimes.json',
+    'tray-16.png',
+    'app-256.png',
+  ];
   for (const [path, make] of files()) {
     if (!sample.some((name) => path.endsWith(name))) continue;
     expect((await make()).equals(await readFile(join(project, path))), path).toBe(true);

@@ -23,8 +23,16 @@ import { type Clip, stillOf } from './parts/timeline.ts';
 import type { Pose } from './pose.ts';
 import { brindelAvatar, brindelSideLeft, brindelSmallAvatar, mossbellReturnLeft, poses, sideRight } from './poses.ts';
 
-/** What each file of the catalog shows. */
-export type Picture = { id: CharacterId; size: number } & ({ pose: Pose } | { clip: Clip });
+export interface Still {
+  id: CharacterId;
+  pose: Pose;
+  size: number;
+}
+
+export interface Film {
+  id: CharacterId;
+  clip: Clip;
+}
 
 export const reactionClips: Record<CharacterReactionId, Record<CharacterId, Clip>> = {
   received,
@@ -41,9 +49,11 @@ export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, 
   'sleepy-nod': sleepyNod,
 };
 
-export const pictures = new Map<string, Picture>();
-const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => pictures.set(path, { id, pose, size });
-const film = (path: string, id: CharacterId, clip: Clip) => pictures.set(path, { id, clip, size: 512 });
+/** What each path of the catalog shows. */
+export const stills = new Map<string, Still>();
+export const films = new Map<string, Film>();
+const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => stills.set(path, { id, pose, size });
+const film = (path: string, id: CharacterId, clip: Clip) => films.set(path, { id, clip });
 
 for (const id of knownCharacterIds) {
   const { renderer, reactions, ambientMotions, restScreen, football: frames } = frozenCharacterCatalog.characters[id];

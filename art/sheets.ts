@@ -10,7 +10,7 @@ import { knownCharacterIds } from '../src/shared/values.ts';
 import { inset } from './icons.ts';
 import { png } from './parts/film.ts';
 import { type Drawing, drawings } from './parts/timeline.ts';
-import { ambientClips, pictures, reactionClips } from './pictures.ts';
+import { ambientClips, reactionClips, stills } from './pictures.ts';
 import type { Pose } from './pose.ts';
 import { draw } from './rig.ts';
 
@@ -43,9 +43,8 @@ async function sheet(shown: readonly Drawing[], across: number, grounds: readonl
 
 /** Every still picture of both characters, on light and on dark ground. */
 export function contactSheet(): Promise<Buffer> {
-  const stills = [...pictures.values()].flatMap((shown) => ('pose' in shown ? [draw(shown.id, shown.pose)] : []));
   return sheet(
-    stills.map((svg) => ({ svg, ms: 0 })),
+    [...stills.values()].map(({ id, pose }) => ({ svg: draw(id, pose), ms: 0 })),
     10,
     [light, dark],
   );

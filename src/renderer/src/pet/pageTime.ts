@@ -12,11 +12,12 @@ export const pageTime: PageTime = {
   },
 };
 
-const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
+const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
 
-export const prefersReducedMotion = (): boolean => reducedMotion.matches;
+export const prefersReducedMotion = (): boolean => reducedMotion().matches;
 
 export function onReducedMotionChange(listener: () => void): () => void {
-  reducedMotion.addEventListener('change', listener);
-  return () => reducedMotion.removeEventListener('change', listener);
+  const preference = reducedMotion();
+  preference.addEventListener('change', listener);
+  return () => preference.removeEventListener('change', listener);
 }

@@ -2,17 +2,16 @@ import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { CharacterAmbientMotionId } from '../../../../shared/characterResources/catalog.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ambientMotionFor } from './characterPictures.ts';
+import { Film } from './Film.tsx';
 
 interface AmbientMotionProps {
   characterId: CharacterId;
   motion: CharacterAmbientMotionId;
-  /** Its own address makes the picture begin anew. */
-  revision: number;
   onPlayingChange(playing: boolean): void;
 }
 
 /** A gesture of the whole figure. Until it can be seen, the character stays. */
-export function AmbientMotion({ characterId, motion, revision, onPlayingChange }: AmbientMotionProps) {
+export function AmbientMotion({ characterId, motion, onPlayingChange }: AmbientMotionProps) {
   const [isPlaying, setPlaying] = useState(false);
   const report = useEffectEvent(onPlayingChange);
   // In the same picture in which it comes or goes, else there would be none or two of the pet.
@@ -22,14 +21,12 @@ export function AmbientMotion({ characterId, motion, revision, onPlayingChange }
     return () => report(false);
   }, [isPlaying]);
   return (
-    <img
+    <Film
       className="pet-ambient-motion"
-      src={`${ambientMotionFor(characterId, motion).animatedUrl}?ambientPlay=${revision}`}
-      alt=""
-      draggable={false}
+      strip={ambientMotionFor(characterId, motion)}
       data-ambient-motion-id={motion}
       data-playing={isPlaying}
-      onLoad={() => setPlaying(true)}
+      onStart={() => setPlaying(true)}
     />
   );
 }

@@ -179,7 +179,6 @@ export function CharacterView(props: CharacterViewProps) {
           key={state.ambientRevision}
           characterId={characterId}
           motion={stirring}
-          revision={state.ambientRevision}
           onPlayingChange={setStirring}
         />
       )}

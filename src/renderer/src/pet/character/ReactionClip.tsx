@@ -2,6 +2,7 @@ import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { ReactionRequest } from '../reactions/semanticReactions.ts';
 import { reactionStickerFor } from './characterPictures.ts';
+import { Film } from './Film.tsx';
 
 export interface ReactionResult {
   request: ReactionRequest;
@@ -41,22 +42,18 @@ export function ReactionClip(props: ReactionClipProps) {
   }, [phase, lengthMs]);
 
   if (phase === 'over') return null;
-  return (
-    <img
-      className="pet-reaction"
-      // Its own address makes an animated picture begin anew.
-      src={`${isAnimated ? sticker.animatedUrl : sticker.staticUrl}?reactionPlay=${request.nonce}`}
-      alt=""
-      draggable={false}
-      data-reaction-id={request.id}
-      data-reaction-mode={isAnimated ? 'animated' : 'static'}
-      data-reaction-phase={phase}
-      onLoad={() => setPhase('playing')}
-      onError={() => {
-        onAssetError(request);
-        setPhase('over');
-        onFinish({ request, reason: 'error' });
-      }}
-    />
-  );
+  const onLoad = () => setPhase('playing');
+  const onError = () => {
+    onAssetError(request);
+    setPhase('over');
+    onFinish({ request, reason: 'error' });
+  };
+  const shown = {
+    className: 'pet-reaction',
+    'data-reaction-id': request.id,
+    'data-reaction-mode': isAnimated ? 'animated' : 'static',
+    'data-reaction-phase': phase,
+  };
+  if (isAnimated) return <Film {...shown} strip={sticker} onStart={onLoad} onFailure={onError} />;
+  return <img {...shown} src={sticker.staticUrl} alt="" draggable={false} onLoad={onLoad} onError={onError} />;
 }

@@ -4,22 +4,31 @@ import {
   characterAmbientMotionIds,
   frozenCharacterCatalog,
 } from '../../../../shared/characterResources/catalog.ts';
+import { filmPath, filmScales, filmTimesOf } from '../../../../shared/characterResources/films.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { resolveBundledAssetUrl } from '../../kit/characterResources.ts';
 
 export const isAmbientMotionId = (behavior: string): behavior is CharacterAmbientMotionId =>
   characterAmbientMotionIds.some((id) => id === behavior);
 
+/** An animation: the picture with all its drawings, and the milliseconds that each of them stands. */
+export interface FilmStrip {
+  animatedUrl: string;
+  times: readonly number[];
+}
+
+/** As it is drawn for this display. */
+export function filmStripFor(animatedPath: string): FilmStrip {
+  const scale = filmScales.find((each) => each >= devicePixelRatio) ?? 2;
+  return { animatedUrl: resolveBundledAssetUrl(filmPath(animatedPath, scale)), times: filmTimesOf(animatedPath) };
+}
+
 export function ambientMotionFor(characterId: CharacterId, clipId: CharacterAmbientMotionId) {
   const { animatedPath, ...clip } = frozenCharacterCatalog.characters[characterId].ambientMotions[clipId];
-  return { ...clip, animatedUrl: resolveBundledAssetUrl(animatedPath) };
+  return { ...clip, ...filmStripFor(animatedPath) };
 }
 
 export function reactionStickerFor(characterId: CharacterId, reactionId: CharacterReactionId) {
   const { animatedPath, staticPath, ...sticker } = frozenCharacterCatalog.characters[characterId].reactions[reactionId];
-  return {
-    ...sticker,
-    animatedUrl: resolveBundledAssetUrl(animatedPath),
-    staticUrl: resolveBundledAssetUrl(staticPath),
-  };
+  return { ...sticker, ...filmStripFor(animatedPath), staticUrl: resolveBundledAssetUrl(staticPath) };
 }

@@ -3,11 +3,13 @@ import { frozenCharacterCatalog } from '../../../../../shared/characterResources
 import { clamp, clampShare, lerp } from '../../../../../shared/curves.ts';
 import type { CharacterId } from '../../../../../shared/values.ts';
 import { resolveBundledAssetUrl } from '../../../kit/characterResources.ts';
+import { filmStripFor } from '../../character/characterPictures.ts';
+import { Film } from '../../character/Film.tsx';
 import { StageDrawing } from '../StageDrawing.tsx';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
-import { deg, factor, neutralUrlOf, petSizePx, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import { deg, factor, petSizePx, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
 import './ShotPutScene.css';
 import { farScaleOf, powerOf, type ShotPutVisual } from './shotPutModel.ts';
 
@@ -16,24 +18,25 @@ type Pose = 'knock' | 'flight' | 'neutral';
 const poseOf = ({ phase }: ShotPutVisual): Pose =>
   phase === 'far-knock' ? 'knock' : phase === 'return-flight' ? 'flight' : 'neutral';
 
-/** The pictures of one throw. Their own address makes animated ones begin anew; loading them early keeps the pet in sight. */
+/** Loaded early, it keeps the pet in sight. */
+function load(path: string) {
+  const film = filmStripFor(path);
+  const picture = new Image();
+  picture.src = film.times.length ? film.animatedUrl : resolveBundledAssetUrl(path);
+  return { picture, film: film.times.length ? film : null };
+}
+
+/** What the pet looks like in one throw. */
 function loadPictures(characterId: CharacterId, reducedMotion: boolean) {
-  const { reactions, shotPut } = frozenCharacterCatalog.characters[characterId];
+  const { reactions, renderer, shotPut } = frozenCharacterCatalog.characters[characterId];
   const knock = reactions['are-you-there'];
+  const neutral = load(renderer.neutralPath);
+  if (reducedMotion) return { neutral, knock: load(knock.staticPath), flight: neutral, flightLeft: neutral };
   const [left, right] =
     'returnFlight' in shotPut
       ? [shotPut.returnFlight, shotPut.returnFlight]
       : [shotPut.returnLeft, shotPut.returnRight];
-  const load = (path: string) => {
-    const picture = new Image();
-    picture.src = `${resolveBundledAssetUrl(path)}${path.endsWith('.gif') ? `?shotPutPlay=${Date.now()}` : ''}`;
-    return picture;
-  };
-  return {
-    knock: load(reducedMotion ? knock.staticPath : knock.animatedPath),
-    left: load(left),
-    right: load(right),
-  };
+  return { neutral, knock: load(knock.animatedPath), flight: load(right), flightLeft: load(left) };
 }
 
 const returnYaw = (characterId: CharacterId, { phase, returnDirection }: ShotPutVisual) => {
@@ -64,10 +67,7 @@ export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText
   const { width, height } = stageSizeOf(stage);
   const [pictures] = useState(() => loadPictures(characterId, visual.reducedMotion));
   const pose = poseOf(visual);
-  const flight = visual.reducedMotion
-    ? neutralUrlOf(characterId)
-    : (visual.returnDirection === 'left' ? pictures.left : pictures.right).src;
-  const picture = { knock: pictures.knock.src, flight, neutral: neutralUrlOf(characterId) }[pose];
+  const { film, picture } = pictures[pose === 'flight' && visual.returnDirection === 'left' ? 'flightLeft' : pose];
   const ballSize = sizeOnStage({ width, height }, 0.23, 180, 260);
   const ball = { x: visual.ballX * width, y: visual.ballY * height };
   const landing = { x: visual.landingX * width, y: visual.landingY * height };
@@ -126,7 +126,11 @@ export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText
         <div className="pet-shot-put-speed" />
         <div className="pet-shot-put-speed" />
         <div className="pet-stage-actor">
-          <img className="pet-shot-put-ball-character" src={picture} alt="" draggable={false} />
+          {film ? (
+            <Film key={pose} className="pet-shot-put-ball-character" strip={film} />
+          ) : (
+            <img className="pet-shot-put-ball-character" src={picture.src} alt="" draggable={false} />
+          )}
         </div>
       </div>
       <svg className="pet-shot-put-glint" viewBox="-65 -65 130 130" aria-hidden="true">

@@ -1,0 +1,18 @@
+import type { Off } from '../../../../shared/emitter.ts';
+import type { PageTime } from '../gestures/turns.ts';
+
+/** Shows one drawing after the other, each for its time. The last one stays. */
+export function playFilm(times: readonly number[], show: (drawing: number) => void, time: PageTime): Off {
+  const ends = times.map((_, drawing) => times.slice(0, drawing + 1).reduce((sum, ms) => sum + ms));
+  const started = time.now();
+  let waiting: Off = () => {};
+  const next = () => {
+    const passed = time.now() - started;
+    // A busy page leaves out what it has missed.
+    const drawing = ends.findIndex((end) => end > passed);
+    show(drawing < 0 ? times.length - 1 : drawing);
+    if (drawing >= 0 && drawing < times.length - 1) waiting = time.after(ends[drawing]! - passed, next);
+  };
+  next();
+  return () => waiting();
+}
