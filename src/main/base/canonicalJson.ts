@@ -1,0 +1,35 @@
+/**
+ * The one text that a JSON value has under RFC 8785, for whatever is hashed or signed. Throws for a value that would come
+ * back from its text as another one.
+ */
+export function canonicalizeJcs(value: unknown): string {
+  if (value === null || typeof value === 'boolean') return String(value);
+  if (typeof value === 'string') return writeText(value);
+  if (typeof value === 'number') return writeNumber(value);
+  if (Array.isArray(value)) return `[${Array.from(value.keys(), (index) => writeElement(value, index)).join()}]`;
+  if (!isPlainRecord(value)) throw new Error('JCS只接受I-JSON值');
+  const members = Object.keys(value).sort();
+  return `{${members.map((name) => `${writeText(name)}:${canonicalizeJcs(value[name])}`).join()}}`;
+}
+
+function writeText(text: string): string {
+  const [unpaired] = /[\uD800-\uDBFF](?![\uDC00-\uDFFF])|(?<![\uD800-\uDBFF])[\uDC00-\uDFFF]/.exec(text) ?? [];
+  if (unpaired) throw new Error(`JCS不接受未配对${unpaired < '\uDC00' ? '高' : '低'}代理项`);
+  return JSON.stringify(text);
+}
+
+function writeNumber(value: number): string {
+  if (!Number.isFinite(value) || Object.is(value, -0)) throw new Error('JCS不接受非有限数字或负零');
+  return JSON.stringify(value);
+}
+
+function writeElement(list: unknown[], index: number): string {
+  if (!(index in list)) throw new Error('JCS不接受稀疏数组');
+  return canonicalizeJcs(list[index]);
+}
+
+function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
