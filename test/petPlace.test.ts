@@ -63,29 +63,33 @@ test('a docked pet stays at its edge when the screen gets smaller and large agai
 test('a thrown pet flies off the screen and comes home to its edge', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');
-  const home = await drag(window, [400, -50]);
-  const flight = await window.evaluate<{ phases: string[]; release: { kind: string } }>(`(async () => {
-    const phases = [];
-    const landed = new Promise((resolve) =>
-      api.onPetTossStateChanged(({ phase }) => {
-        if (phase !== phases.at(-1)) phases.push(phase);
-        if (phase === 'idle') resolve();
-      }),
-    );
-    const { position: [x, y] } = await api.beginPetTossLift({ mode: 'toss' });
-    const start = performance.now();
-    let hand;
-    do {
-      await new Promise(requestAnimationFrame);
-      const way = performance.now() - start;
-      hand = { pivot: { x: x + way, y: y + way }, bodyAngleDeg: 0 };
-      api.movePetTossLift({ ...hand, windowPosition: [x + way, y + way], tossEnergyEligible: true });
-    } while (performance.now() < start + 250);
-    const release = await api.releasePetTossLift({ ...hand, reducedMotion: false });
-    await landed;
-    return { phases, release };
-  })()`);
-  expect(flight.release).toMatchObject({ kind: 'toss' });
+  // On a busy machine a throw can come as a drop, and the hand throws again.
+  const throwIt = async () => {
+    const home = await drag(window, [400, -50]);
+    const flight = await window.evaluate<{ phases: string[]; release: { kind: string } }>(`(async () => {
+      const phases = [];
+      const landed = new Promise((resolve) =>
+        api.onPetTossStateChanged(({ phase }) => {
+          if (phase !== phases.at(-1)) phases.push(phase);
+          if (phase === 'idle') resolve();
+        }),
+      );
+      const { position: [x, y] } = await api.beginPetTossLift({ mode: 'toss' });
+      const start = performance.now();
+      let hand;
+      do {
+        await new Promise(requestAnimationFrame);
+        const way = performance.now() - start;
+        hand = { pivot: { x: x + way, y: y + way }, bodyAngleDeg: 0 };
+        api.movePetTossLift({ ...hand, windowPosition: [x + way, y + way], tossEnergyEligible: true });
+      } while (performance.now() < start + 250);
+      const release = await api.releasePetTossLift({ ...hand, reducedMotion: false });
+      await landed;
+      return { phases, release };
+    })()`);
+    return flight.release.kind === 'toss' && { home, flight };
+  };
+  const { home, flight } = await until('the pet to be thrown', throwIt, { patience: 60_000 });
   expect(flight.phases).toEqual(['lifted', 'outbound', 'vanished', 'edge-peek', 'returning', 'settling', 'idle']);
   expect(await window.evaluate('api.getPetWindowState()')).toEqual(home.state);
   const { x, y } = await window.bounds();

@@ -14,14 +14,23 @@ async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
   return { pet, provider };
 }
 
-/** Opens the composer with the keyboard alone, which finds it wherever the last talk has left it. */
+/** Opens the composer with the keyboard alone, when it has folded after what was said last. */
 async function openComposer(pet: Pet): Promise<void> {
   const page = await pet.window('pet');
-  await until('the keyboard to be in the composer', async () => {
-    const at = await page.evaluate<string>('document.activeElement.className || document.activeElement.tagName');
-    if (at !== 'INPUT') await pet.hand.key(at === 'dock-launcher' ? 'Return' : 'Tab');
-    return at === 'INPUT';
-  });
+  await page.see({ css: '.dock-launcher' });
+  const focus = () =>
+    page.evaluate<string>(`(() => {
+      const { activeElement: at } = document;
+      return [at.className || at.tagName, [...document.querySelectorAll('*')].indexOf(at)].join(' ');
+    })()`);
+  for (let at = await focus(); !at.startsWith('INPUT'); ) {
+    const before = at;
+    await pet.hand.key(at.startsWith('dock-launcher') ? 'Return' : 'Tab');
+    at = await until('the keyboard to go on', async () => {
+      const now = await focus();
+      return now !== before && now;
+    });
+  }
 }
 
 async function say(pet: Pet, text: string): Promise<void> {

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
+import type { PetWindowState } from '../../src/shared/petWindow.ts';
 import type { DriverEvent } from '../../src/shell/driver.ts';
 import type { DialogAnswer, Shown } from '../../src/shell/witness.ts';
 import { Driver } from './driver.ts';
@@ -10,6 +11,15 @@ import { until } from './until.ts';
 import { AppWindow } from './window.ts';
 
 const root = join(import.meta.dirname, '../..');
+
+interface PetAtStart {
+  speaks: boolean;
+  /** The newcomer has been shown around. */
+  isGuided: boolean;
+  place: PetWindowState;
+  /** As the page has it. */
+  size: [width: number, height: number];
+}
 
 /** The application as a user has it before them. */
 export class Pet {
@@ -86,18 +96,27 @@ export class Pet {
     return new AppWindow(role, this.#call, this.hand);
   }
 
-  /** Waits for what the pet says at its start and closes that, so that its window is small. */
+  /** Waits for all that the pet says at its start and closes it, until its window is small and stays so. */
   async hush(): Promise<void> {
     const window = await this.window('pet');
     let hasSpoken = false;
     await until('the pet to be quiet', async () => {
-      const { speaks, dockEdge, windowLayout } = await window.evaluate<Record<string, string | boolean>>(`(() => {
+      const { speaks, isGuided, place, size } = await window.evaluate<PetAtStart>(`(async () => {
         const close = document.querySelector('.bubble-close');
         close?.click();
-        return { speaks: close !== null, ...document.querySelector('.pet-root')?.dataset };
+        const guides = Object.values(await api.getPetGuideState());
+        return {
+          speaks: close !== null,
+          isGuided: guides.every((version) => version > 0),
+          place: await api.getPetWindowState(),
+          size: [innerWidth, innerHeight],
+        };
       })()`);
-      hasSpoken ||= speaks === true || (dockEdge !== undefined && dockEdge !== 'free');
-      return hasSpoken && !speaks && windowLayout === 'compact';
+      hasSpoken ||= speaks;
+      const { width, height } = await window.bounds();
+      const isSmall = place.layout === 'compact' && size[0] === width && size[1] === height;
+      // At an edge of the screen it says nothing.
+      return !speaks && isSmall && (place.edge !== 'free' || (hasSpoken && isGuided));
     });
   }
 
