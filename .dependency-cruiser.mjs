@@ -2,6 +2,21 @@
 const code = '\\.tsx?$';
 const test = '\\.test\\.tsx?$';
 
+/**
+ * The folders of main are rooms, and so are the folders in them. A room may use
+ * what lies beside the rooms or in a `base`; what it needs of another room comes
+ * in as a small interface, handed over by whoever lies above both: startup, or
+ * a file of the feature itself.
+ */
+const strangersBelow = (depth) => ({
+  name: depth === 0 ? 'features-are-strangers' : `rooms-are-strangers-${depth}`,
+  comment:
+    'What one room needs of another comes in as a small interface. The calls of the windows lead to every feature.',
+  severity: 'error',
+  from: { path: `^(src/main${'/[^/]+'.repeat(depth)})/([^/]+)/`, pathNot: ['^src/main/(startup|ipc)/', test] },
+  to: { path: '^$1/[^/]+/', pathNot: ['^$1/$2/', '^$1/base/', '^src/main/ports/'] },
+});
+
 export default {
   forbidden: [
     {
@@ -25,15 +40,7 @@ export default {
       from: { path: '^src/renderer/src/([^/]+)/', pathNot: test },
       to: { path: '^src/renderer/src/[^/]+/', pathNot: ['^src/renderer/src/$1/', '^src/renderer/src/kit/'] },
     },
-    {
-      name: 'features-are-strangers',
-      comment:
-        'What one feature needs of another comes in as a small interface, handed over in startup. ' +
-        'The calls of the windows lead to every feature.',
-      severity: 'error',
-      from: { path: '^src/main/([^/]+)/', pathNot: ['^src/main/(startup|ipc)/', test] },
-      to: { path: '^src/main/', pathNot: ['^src/main/$1/', '^src/main/base/', '^src/main/ports/'] },
-    },
+    ...[0, 1, 2].map(strangersBelow),
     {
       name: 'main-knows-only-the-contract',
       comment: 'Which desktop there is, only the entry of the program decides.',
