@@ -6,9 +6,9 @@ import { type Port, unavailable } from '../ports/table.ts';
 
 type ConversationPort = Port<'conversation'>;
 
-/** What a running conversation center consists of. */
-export interface ConversationRuntimeBundle {
-  service: Pick<
+/** What the chat answers. */
+export interface ChatAnswers
+  extends Pick<
     ConversationPort,
     | 'isBusy'
     | 'hasActiveProvider'
@@ -23,11 +23,24 @@ export interface ConversationRuntimeBundle {
     | 'cancel'
     | 'getConversationTitle'
     | 'deleteConversation'
-  > & { prepareMarkdownExport(conversationId: string): { suggestedFileName: string; markdown: string } };
-  storage: Pick<
+  > {
+  prepareMarkdownExport(conversationId: string): { suggestedFileName: string; markdown: string };
+}
+
+/** What the keeper of its history answers. */
+export interface HistoryAnswers
+  extends Pick<
     ConversationPort,
     'setMode' | 'clearAll' | 'useTemporaryFallback' | 'disablePreservingHistory' | 'disableAndClear'
-  > & { getStatus(): HistoryStorageStatus; shutdown(): void | Promise<void> };
+  > {
+  getStatus(): HistoryStorageStatus;
+  shutdown(): void;
+}
+
+/** What a running conversation center consists of. */
+export interface ConversationRuntimeBundle {
+  service: ChatAnswers;
+  storage: HistoryAnswers;
 }
 
 /** Free chat as a feature that can be switched off. Its listeners stay when it goes and comes back. */
@@ -79,7 +92,7 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
             try {
               await given.window.close();
             } finally {
-              await storage.shutdown();
+              storage.shutdown();
             }
           },
         };

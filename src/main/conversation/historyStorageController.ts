@@ -14,6 +14,7 @@ import type { ChatHistoryMode } from '../../shared/values.ts';
 import { KeyringError } from '../base/keyring.ts';
 import type { Log } from '../base/log.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
+import type { HistoryAnswers } from './conversationAdapter.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
 import { walkConversations } from './copyConversation.ts';
 import type { EncryptedHistoryHandle } from './encryptedHistory.ts';
@@ -40,7 +41,7 @@ export interface HistoryStorageDependencies {
  * Decides where conversations are kept. Its operations run one after the other, each on the state that it finds, and
  * meanwhile no chat begins.
  */
-export class HistoryStorageController {
+export class HistoryStorageController implements HistoryAnswers {
   readonly #given: HistoryStorageDependencies;
   readonly #service: ConversationService;
   readonly #queue = new SerialQueue();
