@@ -36,6 +36,8 @@ test('the hand carries the pet to each edge of the screen and off it again', asy
       await pet.hand.release();
       await until(`the pet to be ${docked}`, async () => (await stateOf(window)).dockEdge === docked);
       await untilAtRest(window);
+      if (docked === 'free') continue;
+      await until('the next click beside the pet to fall through', async () => !(await pet.hand.touchesWindow()));
     }
   }
 });

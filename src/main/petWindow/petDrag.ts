@@ -1,9 +1,9 @@
+import { petWindowSizes } from '../../shared/characterPlace.ts';
 import type { PetDragStart, PetLayout, PetWindowState } from '../../shared/petWindow.ts';
 import type { DockEdge } from '../../shared/values.ts';
 import { validateScreenPoint } from '../../shared/values.ts';
 import type { Point } from '../../shell/desktop.ts';
 import { resolveDragPosition, type SnapCandidate } from './dragging.ts';
-import { layoutSizes } from './layouts.ts';
 import { describePlace } from './remembering.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
 import { flushWith, nearestWorkArea } from './workAreas.ts';
@@ -85,7 +85,7 @@ export class PetDrag {
   #note(startLayout: PetLayout): Drag {
     const pet = this.#pet;
     const [x, y] = pet.position;
-    const area = nearestWorkArea({ x, y, ...layoutSizes[pet.layout] }, pet.workAreas());
+    const area = nearestWorkArea({ x, y, ...petWindowSizes[pet.layout] }, pet.workAreas());
     pet.activity = 'dragged';
     this.#drag = { startPosition: { x, y }, startEdge: pet.edge, startLayout, displayId: area.id, candidate: null };
     return this.#drag;

@@ -1,4 +1,5 @@
 import type { Push } from '../../shared/channels/calls.ts';
+import { petWindowSizes } from '../../shared/characterPlace.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Off } from '../../shared/emitter.ts';
 import {
@@ -12,7 +13,6 @@ import {
 } from '../../shared/petWindow.ts';
 import { frameMs } from './dockPatrol.ts';
 import { createGameStage } from './gameStage.ts';
-import { layoutSizes } from './layouts.ts';
 import { describePlace, isReachable, type RememberedPlace } from './remembering.ts';
 import { type PetTossPlan, planPetToss, tossFrame } from './toss/plan.ts';
 import type { LiftSample } from './toss/release.ts';
@@ -50,7 +50,7 @@ export class PetLift {
     if (!pet.window || this.#lift) return { started: false, position: pet.position, stage: null };
     pet.reshape(false);
     const home = describePlace(pet.window.getBounds(), pet.edge, pet.workAreas());
-    const homeBounds = { x: home.x, y: home.y, ...layoutSizes.compact };
+    const homeBounds = { x: home.x, y: home.y, ...petWindowSizes.compact };
     const area = pet.workAreaMatching(homeBounds);
     const stage = mode === 'toss' ? null : createGameStage(area, home, home.edge);
 
@@ -68,7 +68,7 @@ export class PetLift {
     const lift = this.#lift;
     const { window } = this.#pet;
     if (!window || !lift || lift.mode === 'toss') return false;
-    this.#pet.setBounds(this.#pet.workAreaMatching({ x: lift.home.x, y: lift.home.y, ...layoutSizes.compact }));
+    this.#pet.setBounds(this.#pet.workAreaMatching({ x: lift.home.x, y: lift.home.y, ...petWindowSizes.compact }));
     window.setIgnoreMouseEvents(true, { forward: true });
     return true;
   }
@@ -96,7 +96,7 @@ export class PetLift {
     const workAreas = this.#pet.workAreas();
     const outcome = planPetToss({
       id: `pet-toss-${this.#flights + 1}`,
-      homeBounds: { x: lift.home.x, y: lift.home.y, ...layoutSizes.compact },
+      homeBounds: { x: lift.home.x, y: lift.home.y, ...petWindowSizes.compact },
       releaseBounds,
       samples: [...lift.samples, { elapsedMs, pivot, bodyAngleDeg, tossEnergyEligible: false }],
       workAreas: workAreas.map((area) => ({ ...area, id: String(area.id) })),

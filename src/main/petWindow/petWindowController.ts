@@ -1,4 +1,5 @@
 import type { Push } from '../../shared/channels/calls.ts';
+import { petWindowSizes } from '../../shared/characterPlace.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Off } from '../../shared/emitter.ts';
 import type {
@@ -20,7 +21,6 @@ import type { Log } from '../base/log.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 import { DockPatrol } from './dockPatrol.ts';
 import { DropTarget } from './dropTarget.ts';
-import { layoutSizes, petCompactHeight } from './layouts.ts';
 import { PetDrag } from './petDrag.ts';
 import { PetLift } from './petLift.ts';
 import { restorePlace } from './remembering.ts';
@@ -174,13 +174,14 @@ export class PetWindowController implements PetWindowOperations {
     const { windows, positions } = this.#given;
     const saved = positions.getPetPosition();
     const place = restorePlace(saved, this.#pet.workAreas(), this.#pet.primaryWorkArea());
-    if (saved && saved.windowHeight !== petCompactHeight) this.#pet.remember(place, '[window] 迁移宠物位置失败：');
+    if (saved && saved.windowHeight !== petWindowSizes.compact.height)
+      this.#pet.remember(place, '[window] 迁移宠物位置失败：');
 
     const window = windows.open('pet', {
       title: 'Vantrel Pal',
       x: place.x,
       y: place.y,
-      ...layoutSizes.compact,
+      ...petWindowSizes.compact,
       transparent: true,
       frame: false,
       resizable: false,

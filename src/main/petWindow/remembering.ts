@@ -1,8 +1,8 @@
+import { petWindowSizes } from '../../shared/characterPlace.ts';
 import { clampShare } from '../../shared/curves.ts';
 import type { PetPosition } from '../../shared/petWindow.ts';
 import type { DockEdge } from '../../shared/values.ts';
 import type { Point, Rectangle } from '../../shell/desktop.ts';
-import { layoutSizes, petCompactHeight } from './layouts.ts';
 import {
   bottomOf,
   isSide,
@@ -20,7 +20,7 @@ const legacyPetWindowHeight = 520;
 const leastVisibleLength = 80;
 const cornerInset = 24;
 
-const compactSize = layoutSizes.compact;
+const compactSize = petWindowSizes.compact;
 
 /** The whole record, as this version writes it. */
 export interface RememberedPlace extends PetPosition {
@@ -44,7 +44,7 @@ export function describePlace(bounds: Rectangle, edge: DockEdge, workAreas: read
   return {
     x: bounds.x,
     y: bounds.y,
-    windowHeight: petCompactHeight,
+    windowHeight: compactSize.height,
     edge,
     ...(isSide(edge) && { edgeOffsetRatio: shareAlong(edge, bounds, area) }),
     displayId: area.id,
@@ -53,7 +53,7 @@ export function describePlace(bounds: Rectangle, edge: DockEdge, workAreas: read
 
 /** The bottom of the window stays where it was, however tall it used to be. */
 export function bottomAnchoredSavedPosition({ x, y, windowHeight = legacyPetWindowHeight }: PetPosition): Point {
-  return { x, y: y + windowHeight - petCompactHeight };
+  return { x, y: y + windowHeight - compactSize.height };
 }
 
 export function restorePetPosition(
@@ -90,7 +90,7 @@ export function restorePlace(
   return {
     x,
     y,
-    windowHeight: petCompactHeight,
+    windowHeight: compactSize.height,
     edge,
     ...(edgeOffsetRatio !== undefined && { edgeOffsetRatio }),
     displayId: area.id,

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Push } from '../../shared/channels/calls.ts';
+import { petWindowSizes } from '../../shared/characterPlace.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import {
@@ -12,7 +13,7 @@ import {
 import type { DockEdge } from '../../shared/values.ts';
 import type { DesktopWindow, Rectangle, Screen } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
-import { computeLayoutBounds, type LayoutPlace, layoutSizes } from './layouts.ts';
+import { computeLayoutBounds, type LayoutPlace } from './layouts.ts';
 import { describePlace, isReachable, type RememberedPlace, restorePlace } from './remembering.ts';
 import { createSafeWindowMover } from './windowMover.ts';
 import { isSame, isSide, listWorkAreas, normalizeWindowBounds, type WorkArea, workAreaOf } from './workAreas.ts';
@@ -144,7 +145,7 @@ export class PetWhereabouts {
     if (isCarried) window.setIgnoreMouseEvents(false);
     this.layout = 'compact';
     this.edge = edge;
-    this.setBounds({ x, y, ...layoutSizes.compact });
+    this.setBounds({ x, y, ...petWindowSizes.compact });
     if (options.expanded) this.reshape(true);
     else this.publishPetWindowState();
     if (isCarried) this.#push('pet:tossStateChanged', idleTossVisual);
@@ -158,7 +159,7 @@ export class PetWhereabouts {
     const bounds = window.getBounds();
     const expanded = layout !== 'compact';
     if (isSide(edge)) {
-      const home = { ...this.#placeNow(this.#restingPlace), ...layoutSizes.compact };
+      const home = { ...this.#placeNow(this.#restingPlace), ...petWindowSizes.compact };
       const area = this.workAreaMatching(home);
       const wanted = expanded
         ? computeLayoutBounds({ bounds: home, layout: 'compact', edge }, true, area).bounds
@@ -205,7 +206,7 @@ export class PetWhereabouts {
   /** A free pet may stay where it can be reached. Docked, or on no display any more, it goes where a launch would put it. */
   #placeNow(place: RememberedPlace): RememberedPlace {
     const areas = this.workAreas();
-    const mayStay = !isSide(place.edge) && isReachable({ ...place, ...layoutSizes.compact }, areas);
+    const mayStay = !isSide(place.edge) && isReachable({ ...place, ...petWindowSizes.compact }, areas);
     return mayStay ? place : restorePlace(place, areas, this.primaryWorkArea());
   }
 

@@ -1,9 +1,9 @@
 import './pet.css';
 import { type PointerEvent, useEffect, useState } from 'react';
+import { characterInsets } from '../../../shared/characterPlace.ts';
 import { petTexts } from '../../../shared/i18n/pet.ts';
 import { useLanguage } from '../kit/language.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
-import { characterPlace } from './characterPlace.ts';
 import { ChatField } from './composer/ChatField.tsx';
 import { useComposer } from './composer/useComposer.ts';
 import { passthroughModeOf, useMousePassthrough } from './gestures/mousePassthrough.ts';
@@ -47,7 +47,8 @@ export function PetApp() {
   // What can be seen of it where it is now.
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
   const isTalking = shown !== null || card.isOpen;
-  const hasChatField = !place.isDocked && conversation.state.available;
+  // What happens to the files is said where the field stands.
+  const hasChatField = !place.isDocked && conversation.state.available && !fileDrop.isActive;
   const isActing = isHeld || isPlaying || fileDrop.isActive || reactions.request !== null;
   const isRevealed = isTalking || isActing || (hasChatField && composer.visual === 'composer');
   const reveal = isRevealed ? 'revealed' : hand.isHovering ? 'noticing' : 'peeking';
@@ -101,7 +102,7 @@ export function PetApp() {
         {...{ pet, characterId, reveal }}
         liftEnabled={hand.liftEnabled}
         hint={fileDrop.isActive ? texts.desktopArchiveDropHint : null}
-        place={characterPlace({ edge: place.edge, layout: place.layout, characterId, reveal, isHeld })}
+        place={characterInsets(place.edge, place.layout, reveal, characterId)}
         life={{
           status: !isInteractive ? 'idle' : status === 'streaming' ? 'talking' : status,
           docked: place.isDocked,

@@ -1,7 +1,7 @@
 import { type ComponentProps, type MouseEventHandler, memo, type PointerEventHandler, type Ref } from 'react';
+import type { Insets, Reveal } from '../../../shared/characterPlace.ts';
 import type { CharacterId } from '../../../shared/values.ts';
 import { CharacterView } from './character/CharacterView.tsx';
-import type { characterPlace, Reveal } from './characterPlace.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
 import { usePetState } from './gestures/usePetInteractions.ts';
 import { inkOf } from './petLongPressModes/sceneValues.ts';
@@ -10,7 +10,7 @@ import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
 interface PetFigureProps {
   pet: PetInteractions;
   characterId: CharacterId;
-  place: ReturnType<typeof characterPlace>;
+  place: Insets;
   reveal: Reveal;
   /** Whoever holds it long enough lifts it. */
   liftEnabled: boolean;

@@ -71,14 +71,15 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
     clearTimeout(release);
     release = setTimeout(() => {
       isHeld = false;
+      look();
     }, passthroughReleaseDelayMs);
   };
 
   const look = () => ignore(!isHeld && !(pointer.current && isTaken(pointer.current)));
   look();
   addEventListener('mousemove', look, { signal });
-  // A pet that comes home or wakes up may find the pointer resting on it.
-  addEventListener('resize', look, { signal });
+  // A pet that comes home or wakes up may find the pointer resting on it, and one that goes behind its edge leaves it.
+  for (const change of ['resize', 'transitionend']) addEventListener(change, look, { signal });
   signal.addEventListener('abort', onCharacterShapeChange(look));
   addEventListener(
     'pointerdown',

@@ -1,7 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { petSizePx } from '../../../../shared/characterPlace.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import './StageScene.css';
-import { factor, inkOf, petSizePx, px } from './sceneValues.ts';
+import { factor, inkOf, px } from './sceneValues.ts';
 import type { Point } from './stage.ts';
 
 export interface StageSceneProps {

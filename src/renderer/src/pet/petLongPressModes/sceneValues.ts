@@ -15,9 +15,6 @@ export const stageSizeOf = (stage: PetStage | null) => ({
   height: Math.max(1, stage?.height ?? innerHeight),
 });
 
-/** The side of the pet's picture in its own window. */
-export const petSizePx = 155;
-
 /** A size that goes with the smaller side of the stage. */
 export const sizeOnStage = (
   { width, height }: { width: number; height: number },

@@ -1,8 +1,9 @@
+import { petSizePx } from '../../../../../shared/characterPlace.ts';
 import { clampShare } from '../../../../../shared/curves.ts';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
-import { deg, factor, neutralUrlOf, percent, petSizePx, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import { deg, factor, neutralUrlOf, percent, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
 import './BurrowScene.css';
 import type { BurrowPhase, BurrowVisual } from './burrowModel.ts';
 

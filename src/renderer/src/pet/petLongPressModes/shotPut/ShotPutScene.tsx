@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { petSizePx } from '../../../../../shared/characterPlace.ts';
 import { frozenCharacterCatalog } from '../../../../../shared/characterResources/catalog.ts';
 import { clamp, clampShare, lerp } from '../../../../../shared/curves.ts';
 import type { CharacterId } from '../../../../../shared/values.ts';
@@ -9,7 +10,7 @@ import { StageDrawing } from '../StageDrawing.tsx';
 import { StageScene } from '../StageScene.tsx';
 import { Stroke } from '../Stroke.tsx';
 import type { SceneProps } from '../sceneMode.ts';
-import { deg, factor, petSizePx, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
+import { deg, factor, px, sizeOnStage, stageSizeOf } from '../sceneValues.ts';
 import './ShotPutScene.css';
 import { farScaleOf, powerOf, type ShotPutVisual } from './shotPutModel.ts';
 
