@@ -1,26 +1,28 @@
 import { type ComponentProps, type KeyboardEvent, useRef } from 'react';
-import { idForKey } from './idForKey.ts';
+import { idForKey, type Orientation } from './idForKey.ts';
 
 interface TabListProps<Id extends string> extends Omit<ComponentProps<'div'>, 'onSelect'> {
   label: string;
   /** In the order in which they stand there. */
   ids: readonly Id[];
   selected: Id | null;
+  orientation?: Orientation;
   onSelect: (id: Id) => void;
 }
 
 /** The keyboard stops here once; its arrow keys then walk through the tabs and open them. */
-export function TabList<Id extends string>({ label, ids, selected, onSelect, ...rest }: TabListProps<Id>) {
+export function TabList<Id extends string>(props: TabListProps<Id>) {
+  const { label, ids, selected, orientation = 'vertical', onSelect, ...rest } = props;
   const list = useRef<HTMLDivElement>(null);
   const followKey = (event: KeyboardEvent) => {
-    const id = idForKey(event.key, selected, ids);
+    const id = idForKey(event.key, { current: selected, ids, orientation });
     if (!id) return;
     event.preventDefault();
     onSelect(id);
     requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus());
   };
   return (
-    <div {...rest} ref={list} role="tablist" aria-orientation="vertical" aria-label={label} onKeyDown={followKey} />
+    <div {...rest} ref={list} role="tablist" aria-orientation={orientation} aria-label={label} onKeyDown={followKey} />
   );
 }
 

@@ -31,8 +31,10 @@ export class ConversationFeed {
     this.#heard = [];
     return together(
       this.#around.api.onConversationEvent((event) => this.#hear(event)),
-      this.#read.onChange(() => (this.#read.state ? this.#renew(this.#read.state) : this.#around.miss())),
-      this.#read.start(),
+      this.#read.onChange(() => {
+        if (!this.#read.state) this.#around.miss();
+      }),
+      this.#read.follow((snapshot) => this.#renew(snapshot)),
     );
   }
 

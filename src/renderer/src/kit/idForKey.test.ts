@@ -12,5 +12,10 @@ test('the arrow keys walk round a list', () => {
     ['End', 'rain', 'boat'],
     ['ArrowRight', 'rain', undefined],
   ];
-  expect(steps.map(([key, from]) => [key, from, idForKey(key, from, ['tea', 'rain', 'boat'])])).toEqual(steps);
+  const ids = ['tea', 'rain', 'boat'];
+  expect(steps.map(([key, current]) => [key, current, idForKey(key, { current, ids })])).toEqual(steps);
+  const sideways = ['ArrowRight', 'ArrowLeft', 'ArrowDown'].map((key) =>
+    idForKey(key, { current: 'rain', ids, orientation: 'horizontal' }),
+  );
+  expect(sideways).toEqual(['boat', 'tea', undefined]);
 });

@@ -1,7 +1,21 @@
+export type Orientation = 'vertical' | 'horizontal';
+
+const arrows = { vertical: ['ArrowUp', 'ArrowDown'], horizontal: ['ArrowLeft', 'ArrowRight'] } as const;
+
+interface Walk<Id extends string> {
+  current: Id | null;
+  ids: readonly Id[];
+  orientation?: Orientation;
+}
+
 /** Where a key leads in a list without ends; nowhere for any other key. */
-export function idForKey<Id extends string>(key: string, current: Id | null, ids: readonly Id[]): Id | undefined {
+export function idForKey<Id extends string>(
+  key: string,
+  { current, ids, orientation = 'vertical' }: Walk<Id>,
+): Id | undefined {
+  const [back, on] = arrows[orientation];
   const index = current === null ? -1 : ids.indexOf(current);
-  const steps: Readonly<Record<string, number>> = { Home: 0, End: -1, ArrowDown: index + 1, ArrowUp: index - 1 };
+  const steps: Readonly<Record<string, number>> = { Home: 0, End: -1, [on]: index + 1, [back]: index - 1 };
   const step = steps[key];
   return step === undefined ? undefined : ids.at(step % ids.length);
 }

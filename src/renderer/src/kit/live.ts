@@ -63,3 +63,9 @@ export function useLive<Machine extends Live<unknown>>(create: () => Machine, pa
   useEffect(() => machine.start(), [machine]);
   return machine;
 }
+
+/** One part of the state; what draws it is drawn again only when this part has become another. */
+export const usePart = <State, Part>(
+  live: Pick<Live<State>, 'state' | 'onChange'>,
+  select: (state: State) => Part,
+): Part => useSyncExternalStore(live.onChange, () => select(live.state));

@@ -57,3 +57,17 @@ test('what is missing is asked for again, ever more rarely, until it is there or
   clock.advance(100_000);
   expect([asked.length, heard]).toEqual([5, ['there']]);
 });
+
+test('whoever draws one part of a value is not disturbed when another changes', () => {
+  const cards = (...names: string[]) => ({ items: names.map((name) => ({ name, tags: [] })) });
+  const value = new MainValue<ReturnType<typeof cards>>({ ask: () => new Promise(() => {}) });
+  value.take(cards('tea', 'rain'));
+  const before = value.state;
+  value.take(cards('tea', 'rain'));
+  expect(value.state).toBe(before);
+  value.take(cards('tea', 'boat', 'moon'));
+  expect(value.state).toEqual(cards('tea', 'boat', 'moon'));
+  expect(value.state?.items[0]).toBe(before?.items[0]);
+  value.take(cards('tea'));
+  expect(value.state).toEqual(cards('tea'));
+});

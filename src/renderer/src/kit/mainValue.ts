@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
-import type { Off } from '../../../shared/emitter.ts';
+import { Emitter, type Off, together } from '../../../shared/emitter.ts';
 import { Live } from './live.ts';
 
 interface Source<Value> {
@@ -10,15 +10,16 @@ interface Source<Value> {
 }
 
 const firstWaitMs = 1000;
-const longestWaitMs = 60_000;
+const longestWaitMs = 10_000;
 
 /**
  * Something that main owns, as the page knows it: undefined while it is on its way, null when main has none.
- * The newest wins, and what is missing is asked for again.
+ * The newest wins, and what is missing is asked for again. Parts that stay as they were stay the same objects.
  */
 export class MainValue<Value> extends Live<Value | null | undefined> {
   readonly #source: Source<Value>;
   readonly #clock: Clock;
+  readonly #arrivals = new Emitter<{ value: [Value] }>();
   /** Rises with everything newer, so that a late answer counts no more. */
   #newest = 0;
   #waitMs = firstWaitMs;
@@ -39,24 +40,17 @@ export class MainValue<Value> extends Live<Value | null | undefined> {
     };
   }
 
-  /** Starts, for whoever acts on each value instead of drawing it. */
+  /** Starts, for whoever acts on each value that arrives instead of drawing it. */
   follow(hear: (value: Value) => void): Off {
-    const off = this.onChange(() => {
-      const { state } = this;
-      if (state !== null && state !== undefined) hear(state);
-    });
-    const end = this.start();
-    return () => {
-      end();
-      off();
-    };
+    return together(this.#arrivals.on('value', hear), this.start());
   }
 
   /** A newer one is here: pushed, or in the answer to a change. */
   readonly take = (value: Value): void => {
     this.#supersede();
     this.#waitMs = firstWaitMs;
-    this.become(value);
+    this.become(renewed(this.state, value));
+    this.#arrivals.emit('value', value);
   };
 
   readonly ask = async (): Promise<void> => {
@@ -77,4 +71,16 @@ export class MainValue<Value> extends Live<Value | null | undefined> {
     this.#newest += 1;
     return this.#newest;
   }
+}
+
+const isWhole = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+
+/** The newer value, with the older one's parts wherever they say the same. */
+function renewed<Value>(before: unknown, next: Value): Value {
+  if (!isWhole(before) || !isWhole(next) || Array.isArray(before) !== Array.isArray(next)) return next;
+  const keys = Object.keys(next);
+  const parts = keys.map((key) => [key, renewed(before[key], next[key])] as const);
+  const isSame = keys.length === Object.keys(before).length && parts.every(([key, part]) => part === before[key]);
+  if (isSame) return before as Value;
+  return (Array.isArray(next) ? parts.map(([, part]) => part) : Object.fromEntries(parts)) as Value;
 }

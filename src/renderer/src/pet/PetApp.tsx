@@ -3,12 +3,12 @@ import { type PointerEvent, useEffect, useState } from 'react';
 import { characterInsets } from '../../../shared/characterPlace.ts';
 import { petTexts } from '../../../shared/i18n/pet.ts';
 import { useLanguage } from '../kit/language.tsx';
+import { usePart } from '../kit/live.ts';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { ChatField } from './composer/ChatField.tsx';
 import { useComposer } from './composer/useComposer.ts';
 import { passthroughModeOf, useMousePassthrough } from './gestures/mousePassthrough.ts';
 import { useHand } from './gestures/useHand.ts';
-import { usePetState } from './gestures/usePetInteractions.ts';
 import { PetFigure } from './PetFigure.tsx';
 import { PetRoot } from './PetRoot.tsx';
 import { PetStage } from './PetStage.tsx';
@@ -72,7 +72,7 @@ export function PetApp() {
     docked: !place.isFree,
   });
   useContextMenu();
-  useMousePassthrough(!card.isOpen, usePetState(pet, passthroughModeOf));
+  useMousePassthrough(!card.isOpen, usePart(pet, passthroughModeOf));
   const dropTarget = useDropTargetBounds();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves the character
   useEffect(dropTarget.retrack, [characterId, reveal, place.edge, place.layout]);

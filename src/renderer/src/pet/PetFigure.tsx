@@ -1,9 +1,9 @@
 import { type ComponentProps, type MouseEventHandler, memo, type PointerEventHandler, type Ref } from 'react';
 import type { Insets, Reveal } from '../../../shared/characterPlace.ts';
 import type { CharacterId } from '../../../shared/values.ts';
+import { usePart } from '../kit/live.ts';
 import { CharacterView } from './character/CharacterView.tsx';
 import type { PetInteractions } from './gestures/petInteractions.ts';
-import { usePetState } from './gestures/usePetInteractions.ts';
 import { inkOf } from './petLongPressModes/sceneValues.ts';
 import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
 
@@ -41,14 +41,14 @@ const reports: Partial<ComponentProps<typeof CharacterView>> = {
 
 /** The character in its own window, with everything that is done to it there. */
 export function PetFigure({ pet, characterId, place, reveal, liftEnabled, hint, life, ...element }: PetFigureProps) {
-  const dragging = usePetState(pet, (state) => state.dragging);
-  const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
-  const dragLean = usePetState(pet, (state) => state.dragLean);
-  const liftAngleDeg = usePetState(pet, (state) => state.liftAngleDeg);
-  const tossVisual = usePetState(pet, (state) => state.tossVisual);
-  const shake = usePetState(pet, (state) => state.shake);
-  const isCarried = usePetState(pet, (state) => state.gesturePhase === 'lifted' && state.longPressMode === 'toss');
-  const scene = usePetState(pet, (state) => (state.scene?.isLocal ? state.scene : null));
+  const dragging = usePart(pet, (state) => state.dragging);
+  const gesturePhase = usePart(pet, (state) => state.gesturePhase);
+  const dragLean = usePart(pet, (state) => state.dragLean);
+  const liftAngleDeg = usePart(pet, (state) => state.liftAngleDeg);
+  const tossVisual = usePart(pet, (state) => state.tossVisual);
+  const shake = usePart(pet, (state) => state.shake);
+  const isCarried = usePart(pet, (state) => state.gesturePhase === 'lifted' && state.longPressMode === 'toss');
+  const scene = usePart(pet, (state) => (state.scene?.isLocal ? state.scene : null));
   return (
     <div
       className="pet-drag"

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { longPressModeIds } from '../../../shared/interactionPacks.ts';
+import { usePart } from '../kit/live.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
-import { usePetState } from './gestures/usePetInteractions.ts';
 import type { PetPlace } from './petPlace.ts';
 import type { PetProfile } from './petProfile.ts';
 
@@ -17,12 +17,12 @@ interface PetRootProps extends ComponentProps<'div'> {
 /** The element around everything, which says what the pet is doing to whatever is styled by it. */
 export function PetRoot({ pet, place, profile, isRevealed, isOnPatrol, isFileDropActive, ...rest }: PetRootProps) {
   const { interactionPacks, characterId } = profile.state;
-  const isHeld = usePetState(pet, (state) => state.dragging);
-  const gesturePhase = usePetState(pet, (state) => state.gesturePhase);
-  const longPressMode = usePetState(pet, (state) => state.longPressMode);
-  const tossPhase = usePetState(pet, (state) => state.tossVisual.phase);
-  const scenePhase = usePetState(pet, (state) => state.scene?.phase ?? 'idle');
-  const shake = usePetState(pet, (state) => state.shake);
+  const isHeld = usePart(pet, (state) => state.dragging);
+  const gesturePhase = usePart(pet, (state) => state.gesturePhase);
+  const longPressMode = usePart(pet, (state) => state.longPressMode);
+  const tossPhase = usePart(pet, (state) => state.tossVisual.phase);
+  const scenePhase = usePart(pet, (state) => state.scene?.phase ?? 'idle');
+  const shake = usePart(pet, (state) => state.shake);
   const scenePhases = longPressModeIds
     .filter((id) => id !== 'toss')
     .map((id) => [`data-pet-${id}-phase`, id === longPressMode ? scenePhase : 'idle']);

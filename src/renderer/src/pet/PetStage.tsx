@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { petTexts } from '../../../shared/i18n/pet.ts';
 import type { CharacterId, Language } from '../../../shared/values.ts';
+import { usePart } from '../kit/live.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
-import { usePetState } from './gestures/usePetInteractions.ts';
 import type { ShownScene } from './petLongPressModes/longPressRun.ts';
 
 /** Only the window of a stage is as wide as this. */
@@ -21,7 +21,7 @@ interface PetStageProps {
 
 /** The mode that is played on the whole screen. Its last picture stays until the window is small again. */
 export function PetStage({ pet, characterId, language }: PetStageProps) {
-  const scene = usePetState(pet, (state) => state.scene);
+  const scene = usePart(pet, (state) => state.scene);
   const isWide = useSyncExternalStore(watchWindow, () => wideWindow.matches);
   const last = useRef<ShownScene>(null);
   useLayoutEffect(() => {

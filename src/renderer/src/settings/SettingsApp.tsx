@@ -1,84 +1,81 @@
-import { useEffect, useRef, useState } from 'react';
-import type { UpdateStatus } from '../../../shared/config.ts';
+import { isValidElement, useEffect, useRef } from 'react';
 import { poseUrl } from '../kit/characterResources.ts';
+import { usePart } from '../kit/live.ts';
 import { Opening } from '../kit/Opening.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
-import { FeedbackStack, useFeedback } from './feedback.tsx';
-import { pages } from './pages.ts';
+import { FeedbackStack, useErrorText } from './FeedbackStack.tsx';
+import { pages } from './pages.tsx';
 import { pageSlotOf } from './plugins/surfaces.ts';
 import { useSurfaces } from './plugins/useSurfaces.ts';
 import { Sidebar } from './Sidebar.tsx';
-import { settingsApi } from './settingsApi.ts';
-import { ShellContext, useTexts } from './shell.ts';
-import { effectiveTab, type SettingsTabId, settingsTabs } from './tabs.ts';
-import { useStoredSettings } from './useStoredSettings.ts';
+import { SubPages } from './SubPages.tsx';
+import { currentTab, stored, useStored, useTexts } from './shell.ts';
+import { effectiveTab, type SettingsTab, type SettingsTabId, settingsTabs } from './tabs.ts';
 
 export function SettingsApp() {
-  const texts = useTexts();
-  const { success, error, flash, setError } = useFeedback();
-  const surfaces = useSurfaces({ flash, setError });
-  const { stored, ...store } = useStoredSettings();
-  const release = useRelease();
-  const [currentTab, selectTab] = useState<SettingsTabId>('pet');
-  const main = useRef<HTMLElement>(null);
+  return usePart(stored, Boolean) ? <SettingsWindow /> : <SettingsOpening />;
+}
 
-  useEffect(() => settingsApi.onSettingsNavigate(selectTab), []);
+function SettingsOpening() {
+  const texts = useTexts();
+  const error = useErrorText();
+  return <Opening loading={texts.loading} error={error} retry={texts.retry} onRetry={() => location.reload()} />;
+}
+
+function SettingsWindow() {
+  const surfaceOf = useSurfaces();
+  const current = usePart(currentTab, (id) => id);
+  const main = useRef<HTMLElement>(null);
 
   // A tab without a page is still to come; one whose plugin the user has switched off is gone.
   const tabs = settingsTabs.filter(({ id }) => {
     const slot = pageSlotOf(id);
-    return pages[id] && !(slot && surfaces.surfaceOf(slot.id).state === 'disabled');
+    return pages[id] && !(slot && surfaceOf(slot.id).state === 'disabled');
   });
-  const tab = effectiveTab(currentTab, tabs);
+  const tab = effectiveTab(current, tabs);
   useEffect(() => {
-    selectTab(tab.id);
+    currentTab.select(tab.id);
     main.current?.scrollTo(0, 0);
   }, [tab.id]);
 
-  if (!stored) {
-    return <Opening loading={texts.loading} error={error} retry={texts.retry} onRetry={() => location.reload()} />;
-  }
-  const { label, description } = texts.tabs[tab.id];
   return (
-    <ShellContext value={{ ...stored, ...store, ...surfaces, ...release, flash, setError, selectTab }}>
-      <div className="settings sidebar-window">
-        <Sidebar tabs={tabs} selected={tab.id} />
-        <main ref={main}>
-          <header className="page-head">
-            <UiIcon name={tab.icon} size={21} />
-            <h1>{label}</h1>
-            <p className="soft">{description}</p>
-            {tab.pose && <img src={poseUrl(stored.config.activeCharacterId, tab.pose)} alt="" draggable={false} />}
-          </header>
-          {tabs.map(({ id }) => {
-            const Page = pages[id];
-            return (
-              <div
-                key={id}
-                id={`settings-panel-${id}`}
-                className="page"
-                role="tabpanel"
-                aria-labelledby={`settings-tab-${id}`}
-                hidden={id !== tab.id}
-              >
-                {Page && <Page />}
-              </div>
-            );
-          })}
-        </main>
-        <FeedbackStack success={success} error={error} />
-      </div>
-    </ShellContext>
+    <div className="settings sidebar-window">
+      <Sidebar tabs={tabs} selected={tab.id} />
+      <main ref={main}>
+        <PageHead tab={tab} />
+        {tabs.map(({ id }) => (
+          <div
+            key={id}
+            id={`settings-panel-${id}`}
+            className="page"
+            role="tabpanel"
+            aria-labelledby={`settings-tab-${id}`}
+            hidden={id !== tab.id}
+          >
+            <Page tab={id} />
+          </div>
+        ))}
+      </main>
+      <FeedbackStack />
+    </div>
   );
 }
 
-function useRelease(): { appVersion: string; updateStatus: UpdateStatus } {
-  const [appVersion, setAppVersion] = useState('');
-  const [updateStatus, setUpdateStatus] = useState<UpdateStatus>({ state: 'idle' });
-  useEffect(() => {
-    void settingsApi.getAppVersion().then(setAppVersion);
-    void settingsApi.getUpdateStatus().then(setUpdateStatus);
-    return settingsApi.onUpdateStatus(setUpdateStatus);
-  }, []);
-  return { appVersion, updateStatus };
+function PageHead({ tab }: { tab: SettingsTab }) {
+  const { label, description } = useTexts().tabs[tab.id];
+  const characterId = useStored(({ config }) => config.activeCharacterId);
+  return (
+    <header className="page-head">
+      <UiIcon name={tab.icon} size={21} />
+      <h1>{label}</h1>
+      <p className="soft">{description}</p>
+      {tab.pose && <img src={poseUrl(characterId, tab.pose)} alt="" draggable={false} />}
+    </header>
+  );
+}
+
+function Page({ tab }: { tab: SettingsTabId }) {
+  const { label } = useTexts().tabs[tab];
+  const page = pages[tab];
+  return !page || isValidElement(page) ? page : <SubPages label={label} pages={page} />;
 }

@@ -1,9 +1,11 @@
+import { usePart } from '../kit/live.ts';
 import { ProductAvatar } from '../kit/ProductAvatar.tsx';
 import { Tab, TabList } from '../kit/TabList.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { pluginSurfaceTexts } from './plugins/pluginSurfaceTexts.ts';
 import { pageSlotOf } from './plugins/surfaces.ts';
-import { useShell, useTexts } from './shell.ts';
+import { useSurfaces } from './plugins/useSurfaces.ts';
+import { appVersion, currentTab, useStored, useTexts } from './shell.ts';
 import { type SettingsTab, type SettingsTabId, settingsTabGroups } from './tabs.ts';
 
 interface SidebarProps {
@@ -13,12 +15,13 @@ interface SidebarProps {
 
 export function Sidebar({ tabs, selected }: SidebarProps) {
   const texts = useTexts();
-  const { config, appVersion, selectTab } = useShell();
+  const characterId = useStored(({ config }) => config.activeCharacterId);
+  const version = usePart(appVersion, (known) => known);
 
   return (
     <nav className="sidebar">
       <div className="brand">
-        <ProductAvatar characterId={config.activeCharacterId} />
+        <ProductAvatar characterId={characterId} />
         <div>
           <strong>Vantrel Pal</strong>
           <span className="soft small">{texts.brandSubtitle}</span>
@@ -29,7 +32,7 @@ export function Sidebar({ tabs, selected }: SidebarProps) {
         label={texts.tabsAriaLabel}
         ids={tabs.map(({ id }) => id)}
         selected={selected}
-        onSelect={selectTab}
+        onSelect={currentTab.select}
       >
         {settingsTabGroups.map((group) => {
           const members = tabs.filter((tab) => tab.group === group);
@@ -47,20 +50,19 @@ export function Sidebar({ tabs, selected }: SidebarProps) {
           );
         })}
       </TabList>
-      <span className="version soft small">Vantrel Pal v{appVersion || '—'}</span>
+      <span className="version soft small">Vantrel Pal v{version || '—'}</span>
     </nav>
   );
 }
 
 function SettingsTabButton({ tab: { id, icon }, isSelected }: { tab: SettingsTab; isSelected: boolean }) {
   const texts = useTexts();
-  const { selectTab } = useShell();
   return (
     <Tab
       id={`settings-tab-${id}`}
       isSelected={isSelected}
       aria-controls={`settings-panel-${id}`}
-      onClick={() => selectTab(id)}
+      onClick={() => currentTab.select(id)}
     >
       <UiIcon name={icon} />
       <span>{texts.tabs[id].label}</span>
@@ -72,11 +74,11 @@ function SettingsTabButton({ tab: { id, icon }, isSelected }: { tab: SettingsTab
 /** Why the page behind a tab does not show what it is there for. */
 function TabBadge({ tab }: { tab: SettingsTabId }) {
   const { language } = useTexts();
-  const { surfaceOf, isChanging } = useShell();
+  const surfaceOf = useSurfaces();
   const slot = pageSlotOf(tab);
   if (!slot) return null;
   const surface = surfaceOf(slot.id);
-  const state = isChanging(surface) ? 'changing' : surface.state;
+  const state = surface.isChanging ? 'changing' : surface.state;
   if (state === 'active') return null;
   const { compactStateLabel, stateLabel } = pluginSurfaceTexts[language];
   return (

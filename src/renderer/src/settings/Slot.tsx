@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react';
 import { PluginSurfaceGate } from './plugins/PluginSurfaceGate.tsx';
+import { pluginSurfaceTexts } from './plugins/pluginSurfaceTexts.ts';
 import type { SettingsSlotId } from './plugins/surfaces.ts';
-import { useShell, useTexts } from './shell.ts';
+import { useSurfaces } from './plugins/useSurfaces.ts';
+import { currentTab, feedback, plugins, useTexts } from './shell.ts';
 
 interface SlotProps {
   id: SettingsSlotId;
@@ -13,16 +15,25 @@ interface SlotProps {
 /** Settings that are there only while their plugin runs. */
 export function Slot({ id, title, children }: SlotProps) {
   const { language } = useTexts();
-  const { surfaceOf, isChanging, enableSurfacePlugin, selectTab } = useShell();
-  const surface = surfaceOf(id);
+  const { isChanging, ...surface } = useSurfaces()(id);
+  const texts = pluginSurfaceTexts[language];
+
+  const enable = (pluginId: string) =>
+    feedback.attempt(texts.enableFailed, async () => {
+      const { ok, overview } = await plugins.setPluginEnabled(pluginId, true);
+      if (!ok) throw new Error('The plugin is still off');
+      const item = overview.items.find((known) => known.id === pluginId);
+      return texts.enableSuccess(item?.displayName[language] ?? pluginId);
+    });
+
   return (
     <PluginSurfaceGate
       surface={surface}
       language={language}
       title={title}
-      changing={isChanging(surface)}
-      onEnable={enableSurfacePlugin}
-      onOpenPluginCenter={() => selectTab('agents')}
+      changing={isChanging}
+      onEnable={enable}
+      onOpenPluginCenter={() => currentTab.select('agents')}
     >
       {children}
     </PluginSurfaceGate>

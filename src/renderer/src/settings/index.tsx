@@ -5,8 +5,10 @@ import { keepFocus } from '../kit/keepFocus.ts';
 import { LanguageProvider } from '../kit/language.tsx';
 import { RendererErrorBoundary } from '../kit/RendererErrorBoundary.tsx';
 import { SettingsApp } from './SettingsApp.tsx';
+import { startShell } from './shell.ts';
 
 keepFocus();
+startShell();
 createRoot(document.getElementById('root')!).render(
   <RendererErrorBoundary scope="settings">
     <LanguageProvider>

@@ -1,32 +1,48 @@
-import { createContext, useContext } from 'react';
-import type { UpdateStatus } from '../../../shared/config.ts';
+import { systemClock } from '../../../shared/clock.ts';
+import type { ConversationEvent } from '../../../shared/conversation.ts';
+import { type Off, together } from '../../../shared/emitter.ts';
 import type { Language } from '../../../shared/values.ts';
 import { useLanguage } from '../kit/language.tsx';
-import type { Feedback } from './feedback.tsx';
-import type { Surfaces } from './plugins/useSurfaces.ts';
-import type { SettingsTabId } from './tabs.ts';
+import { usePart } from '../kit/live.ts';
+import { MainValue } from '../kit/mainValue.ts';
+import { CurrentTab } from './currentTab.ts';
+import { Feedback } from './feedback.ts';
+import { PluginCenter } from './plugins/pluginCenter.ts';
+import { settingsApi } from './settingsApi.ts';
+import { StoredSettings, type StoredSettingsState } from './storedSettings.ts';
 import { type SettingsTexts, settingsTexts } from './texts/settingsTexts.ts';
-import type { StoredSettings, useStoredSettings } from './useStoredSettings.ts';
 
-type StoreOperations = Pick<
-  ReturnType<typeof useStoredSettings>,
-  'storage' | 'reloadSettings' | 'change' | 'changeConfig'
->;
+const storageEvents: readonly ConversationEvent['type'][] = [
+  'request-started',
+  'request-completed',
+  'request-cancelled',
+  'request-failed',
+  'history-changed',
+  'mode-changed',
+];
 
-/** What every page of the window shares. */
-export interface Shell extends StoredSettings, StoreOperations, Surfaces, Pick<Feedback, 'flash' | 'setError'> {
-  appVersion: string;
-  updateStatus: UpdateStatus;
-  selectTab: (tab: SettingsTabId) => void;
-}
+// What several pages share. Each component follows the part that it draws, with `usePart`.
+export const feedback = new Feedback(systemClock);
+export const stored = new StoredSettings(settingsApi);
+export const currentTab = new CurrentTab(settingsApi);
+export const plugins = new PluginCenter(settingsApi);
+export const appVersion = new MainValue({ ask: settingsApi.getAppVersion });
+export const updateStatus = new MainValue({ ask: settingsApi.getUpdateStatus, listen: settingsApi.onUpdateStatus });
+/** Free chat comes last at the start, and may wait until the user has unlocked the keyring. */
+export const storage = new MainValue({
+  ask: settingsApi.getConversationStorageStatus,
+  listen: (_, askAgain) =>
+    settingsApi.onConversationEvent(({ type }) => {
+      if (storageEvents.includes(type)) askAgain();
+    }),
+});
 
-export const ShellContext = createContext<Shell | null>(null);
+export const startShell = (): Off =>
+  together(...[feedback, stored, currentTab, plugins, appVersion, updateStatus, storage].map((part) => part.start()));
 
-export function useShell(): Shell {
-  const shell = useContext(ShellContext);
-  if (!shell) throw new Error('This belongs into the settings window');
-  return shell;
-}
+/** One part of what main has stored. The pages are there as soon as it is. */
+export const useStored = <Part>(select: (state: StoredSettingsState) => Part): Part =>
+  usePart(stored, (state) => select(state!));
 
 export function useTexts(): SettingsTexts & { language: Language } {
   const { language } = useLanguage();

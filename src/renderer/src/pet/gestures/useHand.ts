@@ -1,11 +1,12 @@
 import { type PointerEvent, useState } from 'react';
+import { usePart } from '../../kit/live.ts';
 import type { Composer } from '../composer/useComposer.ts';
 import type { PetPlace } from '../petPlace.ts';
 import type { Voice } from '../speech/useVoice.ts';
 import { useDeferredAction } from '../timing/useDeferredAction.ts';
 import { isAtPlay } from './petInteractions.ts';
 import { quickRepressWindowMs } from './quickTap.ts';
-import { usePetInteractions, usePetState } from './usePetInteractions.ts';
+import { usePetInteractions } from './usePetInteractions.ts';
 
 interface HandSurroundings {
   place: PetPlace;
@@ -21,10 +22,10 @@ export function useHand({ place, voice, composer, isNeeded }: HandSurroundings) 
   const { tossEnabled, interactionPacks } = profile.state;
   const liftEnabled = tossEnabled && !isNeeded;
   const { pet, bindings } = usePetInteractions({ liftEnabled, shakeEnabled: tossEnabled, interactionPacks });
-  const isHeld = usePetState(pet, ({ dragging }) => dragging);
-  const hasMoved = usePetState(pet, ({ moved }) => moved);
-  const isPlaying = usePetState(pet, isAtPlay);
-  const isShaken = usePetState(pet, ({ shake }) => shake.phase !== 'idle');
+  const isHeld = usePart(pet, ({ dragging }) => dragging);
+  const hasMoved = usePart(pet, ({ moved }) => moved);
+  const isPlaying = usePart(pet, isAtPlay);
+  const isShaken = usePart(pet, ({ shake }) => shake.phase !== 'idle');
   const [isHovering, setHovering] = useState(false);
   const [taps, setTaps] = useState(0);
   const [touches, setTouches] = useState(0);

@@ -1,10 +1,10 @@
-import { type PointerEvent, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { type PointerEvent, useEffect, useMemo, useState } from 'react';
 import { defaultInteractionPackRegistry } from '../../../../shared/interactionPacks.ts';
 import { pageTime, prefersReducedMotion } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
 import { longPressModes } from '../petLongPressModes/longPressModes.ts';
 import { followPointer, sampleOf } from './followPointer.ts';
-import { type PetInteractionOptions, type PetInteractionState, PetInteractions } from './petInteractions.ts';
+import { type PetInteractionOptions, PetInteractions } from './petInteractions.ts';
 
 const defaultPetStage = () => ({
   displayId: -1,
@@ -13,7 +13,7 @@ const defaultPetStage = () => ({
   homeAnchor: { x: 0.5, y: 0.5 },
 });
 
-/** The hand on the pet. The bindings belong to the character; `usePetState` tells what the hand does. */
+/** The hand on the pet. The bindings belong to the character. */
 export function usePetInteractions({
   liftEnabled = true,
   shakeEnabled = true,
@@ -67,7 +67,3 @@ function hold(element: HTMLElement, pointerId: number): void {
     element.setPointerCapture(pointerId);
   } catch {}
 }
-
-/** One part of what the hand does; what draws it is drawn again only when this part changes. */
-export const usePetState = <Part>(pet: PetInteractions, select: (state: PetInteractionState) => Part): Part =>
-  useSyncExternalStore(pet.onChange, () => select(pet.state));

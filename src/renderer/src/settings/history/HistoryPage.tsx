@@ -2,19 +2,20 @@ import { useState } from 'react';
 import type { ConversationFailure } from '../../../../shared/conversation.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import { usePart } from '../../kit/live.ts';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, storage, stored, useTexts } from '../shell.ts';
 import { describeStorage, type StorageText } from './storageText.ts';
 
 /** Where chats are kept, and for how long. */
 export function HistoryPage() {
   const { history: texts, genericError, language } = useTexts();
-  const { storage, reloadSettings, flash, setError } = useShell();
+  const known = usePart(storage, (state) => state ?? null);
   const [isBusy, setIsBusy] = useState(false);
-  const { status, detail, stats, badge, look } = describeStorage(storage, texts);
-  const isSaving = storage?.mode === 'encrypted';
-  const hasSessionHistory = storage?.hasSessionHistory ?? false;
+  const { status, detail, stats, badge, look } = describeStorage(known, texts);
+  const isSaving = known?.mode === 'encrypted';
+  const hasSessionHistory = known?.hasSessionHistory ?? false;
 
   /** Says what came of it, unless the user has thought better of it. */
   const run = async <Answer extends { ok: true }>(
@@ -22,18 +23,16 @@ export function HistoryPage() {
     success: (answer: Answer) => string | false,
   ) => {
     setIsBusy(true);
-    setError('');
-    try {
+    await feedback.attempt(genericError, async () => {
       const answer = await action();
-      if (!answer.ok) return setError(formatErrorMessage(answer.error, language));
-      await reloadSettings();
-      const text = success(answer);
-      if (text) flash(text);
-    } catch {
-      setError(genericError);
-    } finally {
-      setIsBusy(false);
-    }
+      if (answer.ok) {
+        await Promise.all([stored.reload(), storage.ask()]);
+        return success(answer);
+      }
+      feedback.setError(formatErrorMessage(answer.error, language));
+      return false;
+    });
+    setIsBusy(false);
   };
 
   const enable = (importCurrentSession: boolean) =>
@@ -83,7 +82,7 @@ export function HistoryPage() {
             {isBusy ? texts.saving : texts.stopSavingButton}
           </Button>
         )}
-        {(isSaving || storage?.archiveState !== 'none') && (
+        {(isSaving || known?.archiveState !== 'none') && (
           <Button look="danger" disabled={isBusy} onClick={clear}>
             {isSaving ? texts.stopAndClearButton : texts.clearAllHistoryButton}
           </Button>

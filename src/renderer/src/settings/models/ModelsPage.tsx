@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { UiIcon } from '../../kit/UiIcon.tsx';
 import { Section } from '../Section.tsx';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
 import { ProviderPanel } from './ProviderPanel.tsx';
 import { inPickerOrder, ProviderPicker } from './ProviderPicker.tsx';
 import { providerDisplayLabel } from './providerCopy.ts';
@@ -9,9 +9,9 @@ import { providerDisplayLabel } from './providerCopy.ts';
 /** Which model speaks for the pet. */
 export function ModelsPage() {
   const { models: texts, language } = useTexts();
-  const { config, presets, flash, reloadSettings } = useShell();
+  const presets = useStored((state) => state.presets);
   const [pickedId, setPickedId] = useState<string | null>(null);
-  const { providers, activeProviderId } = config;
+  const { providers, activeProviderId } = useStored(({ config }) => config);
 
   const presetOf = (id: string) => presets.find((preset) => preset.id === id);
   const active = providers.find(({ id, hasKey }) => id === activeProviderId && hasKey);
@@ -56,8 +56,8 @@ export function ModelsPage() {
             provider={selected}
             preset={presetOf(selected.id)}
             active={selected === active}
-            onChanged={reloadSettings}
-            onFlash={flash}
+            onChanged={stored.reload}
+            onFlash={feedback.flash}
           />
         )}
       </Section>

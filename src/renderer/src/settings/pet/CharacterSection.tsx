@@ -3,11 +3,11 @@ import type { CharacterId } from '../../../../shared/values.ts';
 import { ProductAvatar } from '../../kit/ProductAvatar.tsx';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
 
 export function CharacterSection() {
   const texts = useTexts();
-  const { config, change, changeConfig, flash, setError } = useShell();
+  const { activeCharacterId, personaMode } = useStored(({ config }) => config);
   const [isSwitching, setIsSwitching] = useState(false);
   const group = useId();
   const characters: { id: CharacterId; name: string; description: string }[] = [
@@ -18,25 +18,21 @@ export function CharacterSection() {
   const choose = async (id: CharacterId, name: string) => {
     if (isSwitching) return;
     setIsSwitching(true);
-    setError('');
-    try {
+    await feedback.attempt(texts.genericError, async () => {
       const { characterId, petName } = await settingsApi.setActiveCharacter(id);
-      changeConfig({ activeCharacterId: characterId, petName });
-      change({ petNameText: petName });
-      flash(texts.characterChangedFlash(name));
-    } catch {
-      setError(texts.genericError);
-    } finally {
-      setIsSwitching(false);
-    }
+      stored.changeConfig({ activeCharacterId: characterId, petName });
+      stored.change({ petNameText: petName });
+      return texts.characterChangedFlash(name);
+    });
+    setIsSwitching(false);
   };
 
-  const isLegacy = config.personaMode === 'legacy-custom';
+  const isLegacy = personaMode === 'legacy-custom';
   return (
     <Section heading={texts.characterHeading} hint={isLegacy ? texts.characterLegacyPersonaHint : texts.characterHint}>
       <div className="characters" role="radiogroup" aria-label={texts.characterPickerLabel}>
         {characters.map(({ id, name, description }) => {
-          const isActive = id === config.activeCharacterId;
+          const isActive = id === activeCharacterId;
           return (
             <label key={id} className="character" aria-disabled={isSwitching || undefined}>
               <input

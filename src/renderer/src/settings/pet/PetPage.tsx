@@ -5,18 +5,18 @@ import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 import { CharacterSection } from './CharacterSection.tsx';
 
 export function PetPage() {
   const texts = useTexts();
-  const { config } = useShell();
+  const personaMode = useStored(({ config }) => config.personaMode);
   return (
     <>
       <CharacterSection />
       <NameSection />
-      {config.personaMode === 'legacy-custom' && <LegacyPersonaSection />}
+      {personaMode === 'legacy-custom' && <LegacyPersonaSection />}
       <Slot id="settings.interaction-packs" title={texts.petTossHeading}>
         <PlaySection />
       </Slot>
@@ -27,15 +27,15 @@ export function PetPage() {
 
 function NameSection() {
   const texts = useTexts();
-  const { config, petNameText, change, changeConfig, flash } = useShell();
-  const placeholder = getDefaultPetName(config.activeCharacterId);
+  const petNameText = useStored((state) => state.petNameText);
+  const placeholder = getDefaultPetName(useStored(({ config }) => config.activeCharacterId));
 
   const save = async () => {
     const petName = petNameText.trim() || placeholder;
-    change({ petNameText: petName });
+    stored.change({ petNameText: petName });
     await settingsApi.setPetName(petName);
-    changeConfig({ petName });
-    flash(texts.renamedFlash(petName));
+    stored.changeConfig({ petName });
+    feedback.flash(texts.renamedFlash(petName));
   };
 
   return (
@@ -45,7 +45,7 @@ function NameSection() {
         value={petNameText}
         placeholder={placeholder}
         saveLabel={texts.saveNameButton}
-        onEdit={(text) => change({ petNameText: text })}
+        onEdit={(text) => stored.change({ petNameText: text })}
         onSave={save}
       />
     </Section>
@@ -55,12 +55,11 @@ function NameSection() {
 /** A persona from the time when users wrote their own. */
 function LegacyPersonaSection() {
   const texts = useTexts();
-  const { changeConfig, flash } = useShell();
 
   const reset = async () => {
     if (!(await settingsApi.resetLegacyPersona())) return;
-    changeConfig(await settingsApi.getConfig());
-    flash(texts.resetLegacyPersonaFlash);
+    stored.changeConfig(await settingsApi.getConfig());
+    feedback.flash(texts.resetLegacyPersonaFlash);
   };
 
   return (
@@ -74,22 +73,18 @@ function LegacyPersonaSection() {
 
 function PlaySection() {
   const texts = useTexts();
-  const { config, changeConfig, flash, setError } = useShell();
+  const isOn = useStored(({ config }) => config.petTossEnabled);
 
-  const toggle = async (petTossEnabled: boolean) => {
-    setError('');
-    try {
+  const toggle = (petTossEnabled: boolean) =>
+    feedback.attempt(texts.genericError, async () => {
       await settingsApi.setPetTossEnabled(petTossEnabled);
-      changeConfig({ petTossEnabled });
-      flash(petTossEnabled ? texts.petTossOnFlash : texts.petTossOffFlash);
-    } catch {
-      setError(texts.genericError);
-    }
-  };
+      stored.changeConfig({ petTossEnabled });
+      return petTossEnabled ? texts.petTossOnFlash : texts.petTossOffFlash;
+    });
 
   return (
     <Section heading={texts.petTossHeading} hint={texts.petTossHint}>
-      <Toggle label={texts.petTossLabel} checked={config.petTossEnabled} onChange={toggle}>
+      <Toggle label={texts.petTossLabel} checked={isOn} onChange={toggle}>
         {texts.petTossDescription}
       </Toggle>
     </Section>
@@ -98,17 +93,17 @@ function PlaySection() {
 
 function ActionBarSection() {
   const texts = useTexts();
-  const { config, changeConfig, flash } = useShell();
+  const dockMode = useStored(({ config }) => config.dockMode);
   return (
     <Section heading={texts.dockHeading} hint={texts.dockHint}>
       <Choice
         label={texts.dockHeading}
-        value={config.dockMode}
+        value={dockMode}
         options={{ compact: texts.dockOptionCompact, always: texts.dockOptionAlways }}
-        onChoose={async (dockMode) => {
-          await settingsApi.setDockMode(dockMode);
-          changeConfig({ dockMode });
-          flash(texts.dockChangedFlash);
+        onChoose={async (chosen) => {
+          await settingsApi.setDockMode(chosen);
+          stored.changeConfig({ dockMode: chosen });
+          feedback.flash(texts.dockChangedFlash);
         }}
       />
     </Section>

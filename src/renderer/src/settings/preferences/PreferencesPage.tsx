@@ -6,7 +6,7 @@ import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 import { settingsTexts } from '../texts/settingsTexts.ts';
 import { RestScreenSections } from './RestScreenSections.tsx';
@@ -27,20 +27,16 @@ export function PreferencesPage() {
 
 function DesktopArchiveSection() {
   const texts = useTexts();
-  const { archiveFolderText, change, changeConfig, flash, setError } = useShell();
+  const archiveFolderText = useStored((state) => state.archiveFolderText);
 
-  const save = async () => {
-    const desktopArchiveFolderName = archiveFolderText.trim();
-    setError('');
-    try {
+  const save = () =>
+    feedback.attempt(texts.genericError, async () => {
+      const desktopArchiveFolderName = archiveFolderText.trim();
       await settingsApi.setDesktopArchiveFolderName(desktopArchiveFolderName);
-      change({ archiveFolderText: desktopArchiveFolderName });
-      changeConfig({ desktopArchiveFolderName });
-      flash(texts.desktopArchiveSavedFlash(desktopArchiveFolderName));
-    } catch {
-      setError(texts.genericError);
-    }
-  };
+      stored.change({ archiveFolderText: desktopArchiveFolderName });
+      stored.changeConfig({ desktopArchiveFolderName });
+      return texts.desktopArchiveSavedFlash(desktopArchiveFolderName);
+    });
 
   return (
     <Section heading={texts.desktopArchiveHeading} hint={texts.desktopArchiveHint}>
@@ -50,7 +46,7 @@ function DesktopArchiveSection() {
         placeholder={defaultArchiveFolderName}
         maxLength={64}
         saveLabel={texts.desktopArchiveSaveButton}
-        onEdit={(text) => change({ archiveFolderText: text })}
+        onEdit={(text) => stored.change({ archiveFolderText: text })}
         onSave={save}
       />
     </Section>
@@ -59,17 +55,17 @@ function DesktopArchiveSection() {
 
 function StartupSection() {
   const texts = useTexts();
-  const { opensAtLogin, change, flash } = useShell();
+  const opensAtLogin = useStored((state) => state.opensAtLogin);
 
   const toggle = async (enabled: boolean) => {
-    change({ opensAtLogin: enabled });
+    stored.change({ opensAtLogin: enabled });
     try {
       await settingsApi.setAutoLaunch(enabled);
     } catch (error) {
-      change({ opensAtLogin: !enabled });
+      stored.change({ opensAtLogin: !enabled });
       throw error;
     }
-    flash(enabled ? texts.autoLaunchOnFlash : texts.autoLaunchOffFlash);
+    feedback.flash(enabled ? texts.autoLaunchOnFlash : texts.autoLaunchOffFlash);
   };
 
   return (
@@ -82,12 +78,12 @@ function StartupSection() {
 function LanguageSection() {
   const texts = useTexts();
   const { setLanguage } = useLanguage();
-  const { config, changeConfig, flash } = useShell();
+  const chosen = useStored(({ config }) => config.languagePreference);
   return (
     <Section heading={texts.languageHeading} hint={texts.languageHint}>
       <Choice
         label={texts.languageHeading}
-        value={config.languagePreference}
+        value={chosen}
         options={{
           system: texts.languageOptionSystem,
           zh: texts.languageOptionZh,
@@ -96,9 +92,9 @@ function LanguageSection() {
         onChoose={async (preference) => {
           const { effective } = await settingsApi.setLanguagePreference(preference);
           setLanguage(effective);
-          changeConfig(await settingsApi.getConfig());
+          stored.changeConfig(await settingsApi.getConfig());
           // In the words that the user has just asked for.
-          flash(settingsTexts[effective].languageChangedFlash);
+          feedback.flash(settingsTexts[effective].languageChangedFlash);
         }}
       />
     </Section>

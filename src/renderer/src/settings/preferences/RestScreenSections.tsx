@@ -1,15 +1,16 @@
 import { type RestSceneId, type RestScreenPreferences, restSceneIds } from '../../../../shared/values.ts';
 import { formatRestScreenShortcut } from '../../kit/restScreenShortcut.ts';
 import { Choice } from '../Choice.tsx';
+import { useSurfaces } from '../plugins/useSurfaces.ts';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 
 export function RestScreenSections() {
   const texts = useTexts();
-  const { surfaceOf } = useShell();
+  const surfaceOf = useSurfaces();
   return (
     <>
       <Slot id="settings.rest-screen" title={texts.restScreenHeading}>
@@ -22,18 +23,18 @@ export function RestScreenSections() {
 
 function ScenesSection() {
   const texts = useTexts();
-  const { config, changeConfig, flash } = useShell();
-  const { mode, fixedSceneId, enabledSceneIds } = config.restScreenPreferences;
+  const chosen = useStored(({ config }) => config.restScreenPreferences);
+  const { mode, fixedSceneId, enabledSceneIds } = chosen;
   const scenes: Readonly<Record<RestSceneId, string>> = {
     'playground-walk': texts.restScreenSceneWalk,
     'desktop-football': texts.restScreenSceneFootball,
   };
 
   const save = async (part: Partial<RestScreenPreferences>) => {
-    const restScreenPreferences = { ...config.restScreenPreferences, ...part };
+    const restScreenPreferences = { ...chosen, ...part };
     await settingsApi.setRestScreenPreferences(restScreenPreferences);
-    changeConfig({ restScreenPreferences });
-    flash(texts.restScreenChangedFlash);
+    stored.changeConfig({ restScreenPreferences });
+    feedback.flash(texts.restScreenChangedFlash);
   };
   const without = (scene: RestSceneId) => enabledSceneIds.filter((id) => id !== scene);
 
@@ -44,7 +45,7 @@ function ScenesSection() {
         isLabelShown
         value={mode}
         options={{ rotate: texts.restScreenModeRotate, fixed: texts.restScreenModeFixed }}
-        onChoose={(chosen) => save({ mode: chosen })}
+        onChoose={(next) => save({ mode: next })}
       />
       {mode === 'fixed' ? (
         <Choice

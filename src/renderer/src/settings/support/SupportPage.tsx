@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
 import { contacts } from '../../../../shared/support.ts';
 import { Button } from '../../kit/Button.tsx';
+import { usePart } from '../../kit/live.ts';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { useShell, useTexts } from '../shell.ts';
+import { appVersion, updateStatus, useTexts } from '../shell.ts';
 import { updateStatusText } from './updateStatusText.ts';
 
 /** Where to find us, and how this copy of the application is doing. */
@@ -76,13 +77,14 @@ function ContactCard({ kicker, heading, description, code, children }: ContactCa
 
 function VersionSection() {
   const { support: texts } = useTexts();
-  const { appVersion, updateStatus } = useShell();
-  const { state } = updateStatus;
-  const status = updateStatusText(updateStatus, texts);
+  const version = usePart(appVersion, (known) => known);
+  const update = usePart(updateStatus, (known) => known) ?? { state: 'idle' };
+  const { state } = update;
+  const status = updateStatusText(update, texts);
   return (
     <Section heading={texts.versionDiagHeading}>
       <div className="cluster">
-        <span>{texts.currentVersion(appVersion || '—')}</span>
+        <span>{texts.currentVersion(version || '—')}</span>
         <Button
           busy={state === 'checking'}
           disabled={state === 'checking' || state === 'downloading'}
@@ -98,7 +100,7 @@ function VersionSection() {
         )}
       </div>
       <p role="status">{status}</p>
-      {state === 'downloading' && <progress max={100} value={Math.round(updateStatus.percent)} aria-label={status} />}
+      {state === 'downloading' && <progress max={100} value={Math.round(update.percent)} aria-label={status} />}
     </Section>
   );
 }

@@ -1,0 +1,51 @@
+import type { Clock } from '../../../shared/clock.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import { Live } from '../kit/live.ts';
+
+export interface FeedbackState {
+  success: string;
+  /** In words, or as it was thrown: those words are found when they are shown. */
+  failure: { text: string } | { reason: unknown };
+}
+
+const successMs = 1600;
+
+/** How the last action went. */
+export class Feedback extends Live<FeedbackState> {
+  readonly #clock: Clock;
+
+  constructor(clock: Clock) {
+    super({ success: '', failure: { text: '' } });
+    this.#clock = clock;
+  }
+
+  /** What an action does not catch ends here too. */
+  start(): Off {
+    const report = (event: PromiseRejectionEvent) => {
+      event.preventDefault();
+      this.become({ ...this.state, failure: { reason: event.reason } });
+    };
+    window.addEventListener('unhandledrejection', report);
+    return () => window.removeEventListener('unhandledrejection', report);
+  }
+
+  /** Tells for a moment that something worked. */
+  readonly flash = (success: string): void => {
+    this.become({ success, failure: { text: '' } });
+    this.#clock.after(successMs, () => this.become({ ...this.state, success: '' }));
+  };
+
+  /** Stays until it is set to nothing, or something works. */
+  readonly setError = (text: string): void => this.become({ ...this.state, failure: { text } });
+
+  /** Does it and says what it answers, if anything; or, whatever goes wrong, these words. */
+  readonly attempt = async (failed: string, action: () => Promise<string | false>): Promise<void> => {
+    this.setError('');
+    try {
+      const success = await action();
+      if (success) this.flash(success);
+    } catch {
+      this.setError(failed);
+    }
+  };
+}

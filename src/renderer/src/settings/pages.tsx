@@ -1,0 +1,17 @@
+import type { ReactElement } from 'react';
+import { HistoryPage } from './history/HistoryPage.tsx';
+import { ModelsPage } from './models/ModelsPage.tsx';
+import { PetPage } from './pet/PetPage.tsx';
+import { PreferencesPage } from './preferences/PreferencesPage.tsx';
+import type { SubPage } from './SubPages.tsx';
+import { SupportPage } from './support/SupportPage.tsx';
+import type { SettingsTabId } from './tabs.ts';
+
+/** What stands behind each tab: a page, or several with a tab of their own. A tab without any is not shown yet. */
+export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readonly SubPage[]>>> = {
+  pet: <PetPage />,
+  preferences: <PreferencesPage />,
+  models: <ModelsPage />,
+  history: <HistoryPage />,
+  support: <SupportPage />,
+};
