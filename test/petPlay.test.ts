@@ -69,20 +69,30 @@ test('each game is played from the press to the end, and the pet is home again',
   expect(played.toSorted()).toEqual([...longPressModeIds].sort());
 }, 120_000);
 
-test('a shaken pet reacts and then is its old self', async () => {
+test('a shaken pet reacts, in pictures of its own too, and then is its old self', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');
-  const { x, y } = await reachFor(pet, window);
-  await pet.hand.press();
-  const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x - 200 + (turn % 2 ? 60 : -60), y }));
-  await until('the pet to react', async () => {
-    await pet.hand.follow(toAndFro, 90);
-    return (await stateOf(window)).petShakePhase === 'reacting';
-  });
-  await pet.hand.release();
-  await untilAtRest(window);
+  const reactions: (string | undefined)[] = [];
+  while (!reactions.includes('dizzy') && !reactions.includes('feign')) {
+    const { x, y } = await reachFor(pet, window);
+    await pet.hand.press();
+    const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x - 200 + (turn % 2 ? 60 : -60), y }));
+    await until('the pet to react', async () => {
+      await pet.hand.follow(toAndFro, 90);
+      return (await stateOf(window)).petShakePhase === 'reacting';
+    });
+    const { shakeReaction } = await window.evaluate<DOMStringMap>(
+      `({ ...document.querySelector('.original-pet').dataset })`,
+    );
+    reactions.push(shakeReaction);
+    await pet.hand.release();
+    await untilAtRest(window);
+    await pet.hand.move({ x, y });
+  }
   await reachFor(pet, window);
-});
+  // The page must be able to read where such a picture shows something of the pet.
+  expect(pet.said).not.toContain('SecurityError');
+}, 90_000);
 
 test('clicks beside the pet fall through, clicks on it do not', async () => {
   const pet = await startPet();

@@ -67,10 +67,9 @@ export class Web {
   #createSheet(related?: WebKit2.WebView): Sheet {
     const content = new WebKit2.UserContentManager();
     const view = new WebKit2.WebView({
-      web_context: this.#context,
+      ...(related ? { related_view: related } : { web_context: this.#context }),
       user_content_manager: content,
       settings: this.#settings,
-      ...(related && { related_view: related }),
     });
     return { view, content };
   }

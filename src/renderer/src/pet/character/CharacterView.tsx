@@ -150,6 +150,8 @@ export function CharacterView(props: CharacterViewProps) {
           ))}
         <img
           className="pet-art"
+          // Some pictures come from a plugin, and where they show something is read from their pixels.
+          crossOrigin="anonymous"
           src={artUrl}
           style={hasPieces ? body : undefined}
           alt={props.alt ?? ''}
@@ -202,6 +204,7 @@ export function CharacterView(props: CharacterViewProps) {
 function keepReady({ sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl }: CharacterRendererProfile) {
   const pictures = [sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl].map((url) => {
     const picture = new Image();
+    picture.crossOrigin = 'anonymous';
     picture.src = url;
     return picture;
   });
