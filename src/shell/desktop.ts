@@ -302,7 +302,10 @@ export interface FileFilter {
 export interface Dialog {
   /** The index of the pressed button. Modal to the window when there is one. */
   showMessageBox(window: DesktopWindow | null, options: MessageBoxOptions): Promise<number>;
-  /** The chosen path, or null. */
+  /**
+   * The chosen path, or null. A default path that is only a name stands in the user's documents. What the user writes
+   * gets the extension of the first filter, unless it has that of any.
+   */
   showSaveDialog(
     window: DesktopWindow | null,
     options: { title?: string; defaultPath?: string; filters?: FileFilter[] },

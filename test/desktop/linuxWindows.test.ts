@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -107,6 +108,26 @@ test('a window ends where the hand has pulled it, also when the application was 
     await until('the window to arrive', async () => (await seen()) === `${to.x - 20},${to.y - 20}`);
   }
   off();
+});
+
+test('a file is saved among the documents under its whole name, and replaces another only after a question', async () => {
+  const hand = new Hand(screen.environment);
+  const save = async (name: string) => {
+    await hand.key('ctrl+a');
+    await hand.type(name);
+    await hand.key('Return');
+  };
+  await writeFile(join(screen.home, 'talk.md'), '');
+  const filters = [{ name: 'Markdown', extensions: ['md'] }];
+  const chosen = desktop.dialog.showSaveDialog(null, { title: 'Keep it', defaultPath: 'notes.md', filters });
+  await hand.takeUp('Keep it');
+  const dialog = await hand.heldWindow();
+  await save('talk');
+  await until('the question', () => async () => ![null, dialog].includes(await hand.heldWindow()));
+  await hand.key('Escape');
+  await until('the dialog', async () => (await hand.heldWindow()) === dialog);
+  await save('talk of today');
+  expect(await chosen).toBe(join(screen.home, 'talk of today.md'));
 });
 
 test('windows come back when the desktop host dies, until it dies again and again', async () => {

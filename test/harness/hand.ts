@@ -72,6 +72,15 @@ export class Hand {
     return this.#do('search', '--sync', '--onlyvisible', '--name', title, 'windowactivate', '--sync');
   }
 
+  /** The window that hears the keyboard; none while that goes from one to the next. */
+  heldWindow(): Promise<string | null> {
+    const answer = run('xdotool', ['getactivewindow'], { env: this.#environment });
+    return answer.then(
+      ({ stdout }) => stdout,
+      () => null,
+    );
+  }
+
   /** Keys by their X names: "Return", "ctrl+a". */
   key(...keys: string[]): Promise<void> {
     return this.#do('key', ...keys);

@@ -69,6 +69,11 @@ export class ChatRequest {
     return this.#given.target?.conversationId ?? null;
   }
 
+  /** The stored reply; none for an introduction. */
+  get messageId(): string | undefined {
+    return this.#given.target?.messageId;
+  }
+
   get summary(): ActiveRequestSummary {
     const { id, kind, source } = this.#given;
     const phase = this.#content ? 'streaming' : 'thinking';

@@ -320,8 +320,8 @@ test('a growing reply is stored now and then, and a failing store ends it', asyn
   expect(lastMessage(conversationId)).toMatchObject({ status: 'failed', errorCode: 'HISTORY_WRITE_FAILED' });
 });
 
-test('a reply that cannot be stored is not reported as complete', async () => {
-  send();
+test('a reply that cannot be stored is reported neither as complete nor as growing', async () => {
+  const conversationId = send();
   model.say('Hi');
   repository.updateAssistantMessage = () => {
     throw new Error('disk full');
@@ -332,6 +332,7 @@ test('a reply that cannot be stored is not reported as complete', async () => {
     error: { code: 'HISTORY_WRITE_FAILED' },
     content: 'Hi',
   });
+  expect(lastMessage(conversationId)?.status).toBe('interrupted');
 });
 
 test('a clock that is set back stops neither the chat nor the next start', async () => {

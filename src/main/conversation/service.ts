@@ -116,7 +116,8 @@ export class ConversationService implements ChatAnswers {
 
   getMessages(request: MessagePageRequest): MessagePage {
     const { items, nextBeforeOrdinal } = this.#repository.getMessages(request);
-    return { items: items.map(toMessage), nextBeforeOrdinal };
+    const growingId = this.#activeRequest?.messageId;
+    return { items: items.map((message) => toMessage(message, growingId)), nextBeforeOrdinal };
   }
 
   getConversationTitle(id: string): string | null {

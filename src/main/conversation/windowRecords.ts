@@ -8,9 +8,12 @@ export function toListItem(conversation: StoredConversation): ConversationListIt
   return { id, title, titleUnreadable, source, updatedAt, messageCount };
 }
 
-export function toMessage(message: StoredMessage): ConversationMessage {
-  const { id, ordinal, role, status, content, contentUnreadable, errorCode, createdAt, updatedAt } = message;
+/** A reply that nobody writes any more has ended, also where a full disk kept that from being stored. */
+export function toMessage(message: StoredMessage, growingId?: string): ConversationMessage {
+  const { id, ordinal, role, content, contentUnreadable, errorCode, createdAt, updatedAt } = message;
   const { sourceContext, sourceContextUnreadable } = message;
+  const isLeft = (message.status === 'pending' || message.status === 'streaming') && id !== growingId;
+  const status = isLeft ? 'interrupted' : message.status;
   return {
     ...{ id, ordinal, role, status, content, contentUnreadable, sourceContext, sourceContextUnreadable },
     ...{ errorCode, createdAt, updatedAt },

@@ -48,6 +48,12 @@ const filterOf = ({ name, extensions }: FileFilter): Gtk.FileFilter => {
   return filter;
 };
 
+/** Where the user keeps documents; some have no such folder. */
+const documents = (): string => {
+  const folder = GLib.get_user_special_dir(GLib.UserDirectory.DIRECTORY_DOCUMENTS);
+  return folder && GLib.file_test(folder, GLib.FileTest.IS_DIR) ? folder : GLib.get_home_dir();
+};
+
 export async function showSaveDialog(parent: Gtk.Window | null, options: FileDialogOptions): Promise<string | null> {
   const { title = '', defaultPath, filters = [] } = options;
   const dialog = new Gtk.FileChooserDialog({ title, action: Gtk.FileChooserAction.SAVE });
@@ -56,10 +62,22 @@ export async function showSaveDialog(parent: Gtk.Window | null, options: FileDia
   dialog.set_default_response(Gtk.ResponseType.ACCEPT);
   dialog.set_do_overwrite_confirmation(true);
   if (defaultPath) {
-    dialog.set_current_folder(GLib.path_get_dirname(defaultPath));
+    dialog.set_current_folder(defaultPath.includes('/') ? GLib.path_get_dirname(defaultPath) : documents());
     dialog.set_current_name(GLib.path_get_basename(defaultPath));
   }
   for (const filter of filters) dialog.add_filter(filterOf(filter));
+  const extensions = filters.flatMap((filter) => filter.extensions);
+  dialog.connect('response', (_, answer: number) => {
+    const name = dialog.get_current_name();
+    const isComplete = extensions.some(
+      (extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension}`),
+    );
+    if (answer !== Gtk.ResponseType.ACCEPT || isComplete || !extensions[0]) return;
+    // Accepted again under its whole name, so that the dialog asks before it replaces such a file.
+    dialog.stop_emission_by_name('response');
+    dialog.set_current_name(`${name}.${extensions[0]}`);
+    dialog.response(answer);
+  });
   const accepted = (await ask(dialog, parent)) === Gtk.ResponseType.ACCEPT;
   const path = accepted ? dialog.get_filename() : null;
   dialog.destroy();

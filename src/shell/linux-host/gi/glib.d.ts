@@ -20,6 +20,11 @@ declare module 'gi://GLib?version=2.0' {
     }
     function dgettext(domain: string, text: string): string;
     function markup_escape_text(text: string, length: number): string;
+    const UserDirectory: Record<'DIRECTORY_DOCUMENTS', number>;
+    function get_user_special_dir(directory: number): string | null;
+    function get_home_dir(): string;
+    const FileTest: Record<'IS_DIR', number>;
+    function file_test(path: string, test: number): boolean;
     function path_get_basename(path: string): string;
     function path_get_dirname(path: string): string;
     function timeout_add(priority: number, milliseconds: number, run: () => boolean): number;

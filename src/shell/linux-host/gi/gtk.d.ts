@@ -203,6 +203,8 @@ declare module 'gi://Gtk?version=3.0' {
     }
     class Dialog extends Window {
       add_button(label: string, answer: number): Widget;
+      response(answer: number): void;
+      stop_emission_by_name(signal: string): void;
       set_default_response(answer: number): void;
       set_modal(on: boolean): void;
       set_transient_for(parent: Window | null): void;
@@ -217,6 +219,7 @@ declare module 'gi://Gtk?version=3.0' {
     }
     class FileChooserDialog extends Dialog {
       add_filter(filter: FileFilter): void;
+      get_current_name(): string;
       get_filename(): string | null;
       set_create_folders(on: boolean): void;
       set_current_folder(path: string): boolean;
