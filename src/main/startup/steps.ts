@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { together } from '../../shared/emitter.ts';
 import { PluginAssetProtocolHandler, pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { TrayMenu } from '../menus/trayMenu.ts';
 import { answerWindows } from './answerWindows.ts';
@@ -29,20 +30,15 @@ const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
     }),
   ];
   pet.createPetWindow();
-  return () => {
-    for (const end of ends) end();
-  };
+  return together(...ends);
 };
 
 /** Nobody holds the pet while the machine sleeps. */
 const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor }, pet }) => {
-  const ends = [
+  return together(
     powerMonitor.on('suspend', () => pet.cancelPetLift()),
     powerMonitor.on('lock-screen', () => pet.cancelPetLift()),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  );
 };
 
 const showTray: StartStep<Application> = async (application) => {

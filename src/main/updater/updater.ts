@@ -1,6 +1,6 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { UpdateStatus } from '../../shared/config.ts';
-import type { Off } from '../../shared/emitter.ts';
+import { type Off, together } from '../../shared/emitter.ts';
 import type { App, AutoUpdater, UpdateInfo } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import { UpdaterStatusMachine } from './updaterStatusMachine.ts';
@@ -34,9 +34,7 @@ export class Updater {
     const ends = this.#listen(autoUpdater);
     const check = () => void this.requestUpdateCheck();
     if (app.isPackaged) ends.push(clock.after(firstCheckMs, check), clock.every(updateCheckIntervalMs, check));
-    return () => {
-      for (const end of ends) end();
-    };
+    return together(...ends);
   }
 
   getStatus(): UpdateStatus {

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { together } from '../../../shared/emitter.ts';
 import { watchFileDrops } from '../kit/fileDrops.ts';
 import { petApi } from './petApi.ts';
 import type { PetReplies } from './speech/petReplies.ts';
@@ -8,13 +9,10 @@ export function useFileDrop(replies: PetReplies) {
   const [isActive, setActive] = useState(false);
   useEffect(() => {
     // The window behind the pet takes drags too, where the system lets only that one have them.
-    const ends = [
+    return together(
       petApi.onDesktopArchiveDragActive(setActive),
       petApi.onDesktopArchiveResult((result) => replies.reportArchive(result)),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    );
   }, [replies]);
   const ref = useCallback(
     (character: HTMLElement | null) =>

@@ -1,4 +1,4 @@
-import type { Off } from '../../../../shared/emitter.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { PageTime } from '../gestures/turns.ts';
 import type { PetStatus, VisualBehavior } from './petBehavior.ts';
@@ -150,10 +150,7 @@ export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOcca
 
 /** Plays moves until it is told to end; then every part stands as its style sheet has it. */
 export function playMoves(view: Element, moves: readonly Move[], time: PageTime): Off {
-  const ends = moves.map((move) => playMove(view, move, time));
-  return () => {
-    for (const end of ends) end();
-  };
+  return together(...moves.map((move) => playMove(view, move, time)));
 }
 
 function playMove(view: Element, move: Move, time: PageTime): Off {

@@ -1,4 +1,5 @@
 import { type PointerEvent, useEffect, useMemo, useState } from 'react';
+import { together } from '../../../../shared/emitter.ts';
 import { defaultInteractionPackRegistry } from '../../../../shared/interactionPacks.ts';
 import { pageTime, prefersReducedMotion } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
@@ -31,11 +32,8 @@ export function usePetInteractions({
       }),
   );
   useEffect(() => {
-    const ends = [followPointer(pet), petApi.onPetTossStateChanged((visual) => pet.showToss(visual))];
-    return () => {
-      for (const end of ends) end();
-      pet.dispose();
-    };
+    const toss = petApi.onPetTossStateChanged((visual) => pet.showToss(visual));
+    return together(followPointer(pet), toss, () => pet.dispose());
   }, [pet]);
   useEffect(
     () => pet.configure({ liftEnabled, shakeEnabled, interactionPacks }),
