@@ -108,10 +108,12 @@ export function desktopContract(open: () => Promise<Trial>): void {
     expect(window.getBounds()).toEqual({ x: -40, y: 60, width: 300, height: 200 });
     window.setPosition(-40, 60);
     window.setBounds({ x: -40, y: 60, width: 320, height: 240 });
+    await until('the window to tell of it', () => events.length >= 3);
     await settled();
     expect(window.getBounds()).toEqual({ x: -40, y: 60, width: 320, height: 240 });
     expect(events).toEqual(['show', 'move', 'resize']);
     window.hide();
+    await until('the window to hide', () => events.length > 3);
     await settled();
     expect(events.slice(3)).toEqual(['hide']);
   });
@@ -238,18 +240,20 @@ export function desktopContract(open: () => Promise<Trial>): void {
   test('a display that changes says so', async () => {
     const { screen } = desktop;
     const { id, bounds } = screen.getPrimaryDisplay();
-    const news: unknown[] = [];
+    // Whether it comes all at once or piece by piece is up to the desktop.
+    const news = new Set<string>();
     const off = screen.on('display-metrics-changed', (display, changed) => {
-      news.push([display.id, display.bounds.width, changed]);
+      for (const what of changed) news.add(`${what} of ${display.id}`);
     });
     await trial.resizeDisplay({ width: 1024, height: 768 });
-    await until('the news', () => news.length === 1);
-    expect(news).toEqual([[id, 1024, ['bounds', 'workArea']]]);
+    await until('the news', () => news.size === 2);
+    expect([...news].sort()).toEqual([`bounds of ${id}`, `workArea of ${id}`]);
     expect(screen.getPrimaryDisplay().bounds).toEqual({ x: 0, y: 0, width: 1024, height: 768 });
     off();
+    news.clear();
     await trial.resizeDisplay(bounds);
     await until('the old size', () => screen.getPrimaryDisplay().bounds.width === bounds.width);
-    expect(news).toHaveLength(1);
+    expect(news.size).toBe(0);
   });
 
   test('the icon in the panel takes clicks and has a menu that can be replaced', async () => {
@@ -270,7 +274,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
 
   test('notifications are clicked, put away by the user and closed by the program', async () => {
     const { notifications } = desktop;
-    expect(notifications.isSupported()).toBe(true);
+    await until('the notification server', () => notifications.isSupported());
     const heard: string[] = [];
     const show = (title: string) => {
       const notification = notifications.show({ id: title, title, body: 'Drink <b>water</b>' });
@@ -282,9 +286,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await trial.clickNotification();
     await trial.dismissNotification();
     await until('the first one to end', () => heard.length === 2);
-    const second = show('second');
-    await settled();
-    second.close();
+    show('second').close();
     await until('the second one to end', () => heard.length === 3);
     expect(heard).toEqual(['first clicked', 'first closed', 'second closed']);
   });

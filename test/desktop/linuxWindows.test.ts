@@ -80,8 +80,10 @@ test('a window that changed its size while it was hidden comes back with everyth
     become(after);
     window.showInactive();
     const places = new Set<string>();
-    for (const end = Date.now() + 600; Date.now() < end; ) places.add(await seen());
-    places.delete('nowhere');
+    for (const end = Date.now() + 600; Date.now() < end || !places.size; ) {
+      places.add(await seen());
+      places.delete('nowhere');
+    }
     expect([...places]).toEqual(['480,330']);
   }
   become(small);

@@ -44,9 +44,14 @@ const notifications = offer(
    <signal name="NotificationClosed"><arg type="u"/><arg type="u"/></signal>`,
   {
     GetCapabilities: () => ['body', 'actions'],
-    Notify(_name, replaced) {
-      shown.push(replaced || ++lastId);
-      return shown.at(-1);
+    // A quick user answers before the program knows the number.
+    NotifyAsync([, replaced], call) {
+      const id = replaced || ++lastId;
+      shown.push(id);
+      GLib.timeout_add(GLib.PRIORITY_DEFAULT, 100, () => {
+        call.return_value(new GLib.Variant('(u)', [id]));
+        return GLib.SOURCE_REMOVE;
+      });
     },
     CloseNotification: (id) => close(id, 3),
   },

@@ -7,7 +7,8 @@ const run = promisify(execFile);
 export type Button = 'left' | 'middle' | 'right';
 const buttons: Record<Button, string> = { left: '1', middle: '2', right: '3' };
 
-const steps = 12;
+/** A hand that has more to do falls behind its time. */
+const stepMs = 20;
 
 /** A user's hand on mouse and keyboard. Places are those of the screen. */
 export class Hand {
@@ -27,6 +28,7 @@ export class Hand {
   /** Goes from place to place without a stop, `milliseconds` from each to the next. */
   async follow(places: Point[], milliseconds: number): Promise<void> {
     const path: string[] = [];
+    const steps = Math.ceil(milliseconds / stepMs);
     for (const { x, y } of places) {
       const from = this.#at;
       for (let step = 1; step <= steps; step++) {

@@ -29,45 +29,51 @@ export class Notifications {
   readonly #open = new Map<number, number>();
   readonly #latest = new Map<string, number>();
   #features: Promise<[string[]]> | undefined;
+  /** Done when the newest notification has its number. */
+  #sent: Promise<unknown> = Promise.resolve();
 
   constructor(events: NotificationEvents) {
     this.#events = events;
   }
 
-  async show(notification: number, { id, title, body }: NotificationOptions): Promise<void> {
-    try {
-      const [features] = await this.#learnFeatures();
-      const text = features.includes('body-markup') ? GLib.markup_escape_text(body, -1) : body;
-      const actions = features.includes('actions') ? ['default', ''] : [];
-      const replaced = (id !== undefined && this.#latest.get(id)) || 0;
-      const details = ['Vantrel Pal', replaced, '', title, text, actions, {}, -1];
-      const [shown] = await callMethod<[number]>(server, 'Notify', new GLib.Variant('(susssasa{sv}i)', details));
-      this.#open.set(shown, notification);
-      if (id !== undefined) this.#latest.set(id, shown);
-    } catch (error) {
-      this.#events.failed(notification, error instanceof Error ? error.message : String(error));
-    }
+  show(notification: number, options: NotificationOptions): void {
+    this.#sent = this.#send(notification, options).catch((error: unknown) =>
+      this.#events.failed(notification, error instanceof Error ? error.message : String(error)),
+    );
   }
 
-  close(notification: number): void {
+  async close(notification: number): Promise<void> {
+    await this.#sent;
     for (const [shown, its] of this.#open) {
       if (its === notification) void callMethod(server, 'CloseNotification', new GLib.Variant('(u)', [shown]));
     }
   }
 
+  async #send(notification: number, { id, title, body }: NotificationOptions): Promise<void> {
+    const [features] = await this.#learnFeatures();
+    const text = features.includes('body-markup') ? GLib.markup_escape_text(body, -1) : body;
+    const actions = features.includes('actions') ? ['default', ''] : [];
+    const replaced = (id !== undefined && this.#latest.get(id)) || 0;
+    const details = ['Vantrel Pal', replaced, '', title, text, actions, {}, -1];
+    const [shown] = await callMethod<[number]>(server, 'Notify', new GLib.Variant('(susssasa{sv}i)', details));
+    this.#open.set(shown, notification);
+    if (id !== undefined) this.#latest.set(id, shown);
+  }
+
   #learnFeatures(): Promise<[string[]]> {
     if (!this.#features) {
       this.#features = callMethod(server, 'GetCapabilities');
-      onSignal(server, 'ActionInvoked', ([shown]: [number]) => {
-        const notification = this.#open.get(shown);
-        if (notification !== undefined) this.#events.clicked(notification);
-      });
-      onSignal(server, 'NotificationClosed', ([shown]: [number]) => {
-        const notification = this.#open.get(shown);
-        this.#open.delete(shown);
-        if (notification !== undefined) this.#events.closed(notification);
-      });
+      onSignal(server, 'ActionInvoked', ([shown]: [number]) => void this.#hear('clicked', shown));
+      onSignal(server, 'NotificationClosed', ([shown]: [number]) => void this.#hear('closed', shown));
     }
     return this.#features;
+  }
+
+  /** The news of a notification can overtake the answer that tells its number. */
+  async #hear(news: 'clicked' | 'closed', shown: number): Promise<void> {
+    await this.#sent;
+    const notification = this.#open.get(shown);
+    if (news === 'closed') this.#open.delete(shown);
+    if (notification !== undefined) this.#events[news](notification);
   }
 }
