@@ -1,5 +1,4 @@
 import { systemClock } from '../../../shared/clock.ts';
-import type { ConversationEvent } from '../../../shared/conversation.ts';
 import { type Off, together } from '../../../shared/emitter.ts';
 import type { Language } from '../../../shared/values.ts';
 import { useLanguage } from '../kit/language.tsx';
@@ -11,15 +10,6 @@ import { PluginCenter } from './plugins/pluginCenter.ts';
 import { settingsApi } from './settingsApi.ts';
 import { StoredSettings, type StoredSettingsState } from './storedSettings.ts';
 import { type SettingsTexts, settingsTexts } from './texts/settingsTexts.ts';
-
-const storageEvents: readonly ConversationEvent['type'][] = [
-  'request-started',
-  'request-completed',
-  'request-cancelled',
-  'request-failed',
-  'history-changed',
-  'mode-changed',
-];
 
 // What several pages share. Each component follows the part that it draws, with `usePart`.
 export const feedback = new Feedback(systemClock);
@@ -33,7 +23,7 @@ export const storage = new MainValue({
   ask: settingsApi.getConversationStorageStatus,
   listen: (_, askAgain) =>
     settingsApi.onConversationEvent(({ type }) => {
-      if (storageEvents.includes(type)) askAgain();
+      if (type !== 'request-chunk' && type !== 'active-conversation-changed') askAgain();
     }),
 });
 
