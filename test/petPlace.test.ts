@@ -60,6 +60,37 @@ test('a docked pet stays at its edge when the screen gets smaller and large agai
   await until('the pet where it was', () => isAt(place));
 });
 
+test('a pet that is hidden while it speaks or plays comes back where it stood', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const home = await window.bounds();
+  const isSeen = async () => {
+    const { width, pixels } = await pet.screen.look();
+    const middle = 3 * ((home.y + 110) * width + home.x + 160);
+    return !pixels.subarray(middle, middle + 3).every((colour) => colour === 0x80);
+  };
+  for (const [begin, end] of [
+    ['api.setPetWindowExpanded(true)', 'api.setPetWindowExpanded(false)'],
+    [`api.beginPetTossLift({ mode: 'burrow' })`, 'null'],
+  ] as const) {
+    await window.evaluate(begin);
+    await until('the window to have its size', async () => {
+      const { width, height } = await window.bounds();
+      return width + height > 540 && (await window.evaluate(`innerWidth === ${width} && innerHeight === ${height}`));
+    });
+    await pet.chooseInTray('Show / Hide Pet');
+    await until('the pet to hide', async () => !(await isSeen()));
+    await window.evaluate(end);
+    await pet.chooseInTray('Show / Hide Pet');
+    await until('the pet to be seen where it stood', isSeen);
+    expect(await window.bounds()).toEqual(home);
+  }
+  await pet.quit();
+  await pet.start();
+  await pet.hush();
+  expect(await (await pet.window('pet')).bounds()).toEqual(home);
+});
+
 test('a thrown pet flies off the screen and comes home to its edge', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');

@@ -78,8 +78,8 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
   const look = () => ignore(!isHeld && !(pointer.current && isTaken(pointer.current)));
   look();
   addEventListener('mousemove', look, { signal });
-  // A pet that comes home or wakes up may find the pointer resting on it, and one that goes behind its edge leaves it.
-  for (const change of ['resize', 'transitionend']) addEventListener(change, look, { signal });
+  // A pet that comes home or wakes up may find the pointer resting on it.
+  addEventListener('resize', look, { signal });
   signal.addEventListener('abort', onCharacterShapeChange(look));
   addEventListener(
     'pointerdown',
