@@ -12,6 +12,10 @@ test('an action says how it went: for a moment when it worked, until the next on
   expect(feedback.state.failure).toEqual({ text: '' });
   await saved;
   expect(feedback.state.success).toBe('saved');
-  clock.advance(1600);
+  clock.advance(1000);
+  feedback.flash('saved again');
+  clock.advance(1000);
+  expect(feedback.state.success).toBe('saved again');
+  clock.advance(600);
   expect(feedback.state).toEqual({ success: '', failure: { text: '' } });
 });

@@ -13,6 +13,7 @@ const successMs = 1600;
 /** How the last action went. */
 export class Feedback extends Live<FeedbackState> {
   readonly #clock: Clock;
+  #keepShown: Off = () => {};
 
   constructor(clock: Clock) {
     super({ success: '', failure: { text: '' } });
@@ -31,8 +32,10 @@ export class Feedback extends Live<FeedbackState> {
 
   /** Tells for a moment that something worked. */
   readonly flash = (success: string): void => {
+    // The moment of an earlier success must not cut this one short.
+    this.#keepShown();
     this.become({ success, failure: { text: '' } });
-    this.#clock.after(successMs, () => this.become({ ...this.state, success: '' }));
+    this.#keepShown = this.#clock.after(successMs, () => this.become({ ...this.state, success: '' }));
   };
 
   /** Stays until it is set to nothing, or something works. */
