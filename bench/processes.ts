@@ -61,6 +61,13 @@ export function workOf(pids: number[]): number {
   return ticks.reduce((sum, each) => sum + each, 0) / ticksInASecond;
 }
 
+/** Part of one core that they take while something goes on, in percent. */
+export async function loadDuring(pids: number[], run: () => Promise<unknown>): Promise<number> {
+  const [started, before] = [performance.now(), workOf(pids)];
+  await run();
+  return ((workOf(pids) - before) / (performance.now() - started)) * 100_000;
+}
+
 /** Milliseconds since the process was started. */
 export function ageOf(pid: number): number {
   const now = Number(read('/proc/uptime').split(' ')[0]);

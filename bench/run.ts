@@ -6,19 +6,24 @@ import { historyList } from './figures/historyList.ts';
 import { historyOpening } from './figures/historyOpening.ts';
 import { historyTurn } from './figures/historyTurn.ts';
 import { longTalk } from './figures/longTalk.ts';
-import { memory } from './figures/memory.ts';
+import { memory, playedMemory, quietMemory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
+import { pointerOnPet } from './figures/pointer.ts';
 import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
 import { openBubble, wordInBubble } from './figures/talk.ts';
-import { lapFrames, lapWork, tossFrames, tossWork } from './figures/travels.ts';
+import { lapFrames, lapLoad, lapWork, tossFrames, tossWork } from './figures/travels.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
-const figures: Figure[] = [start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay, sleepingMinute];
+const figures: Figure[] = [
+  ...[start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay],
+  // The pet sleeps after its ten minutes.
+  ...[quietMemory, sleepingMinute, playedMemory],
+];
 const featureFigures: FeatureFigure[] = [
-  ...[tossFrames, tossWork, lapFrames, lapWork],
+  ...[pointerOnPet, tossFrames, tossWork, lapFrames, lapWork, lapLoad],
   ...[wordInBubble, openBubble],
   ...gameFrames,
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
@@ -27,33 +32,59 @@ const featureFigures: FeatureFigure[] = [
 const row = (...cells: string[]) =>
   console.log(cells.map((cell, column) => (column ? cell.padStart(11) : cell.padEnd(24))).join(''));
 const say = (value: number, unit: string) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`;
-const judge = (isMet: boolean): string => {
-  if (!isMet) process.exitCode = 1;
-  return isMet ? '' : 'missed';
-};
 
-const pet = await choosePet();
-let barePage: Subject | undefined;
-try {
-  await pet.start();
-  barePage = await chooseBarePage(pet.pet);
-  await barePage.start();
-  row('', 'pet', 'bare page', 'ratio', 'goal', '');
-  for (const { name, unit, goal, measure } of figures) {
-    const own = await measure(pet);
-    const bare = await measure(barePage);
-    const ratio = own / bare;
-    const met = 'ratio' in goal ? ratio <= goal.ratio : own <= goal.value;
-    const limit = 'ratio' in goal ? `${goal.ratio} ×` : `${goal.value} ${unit}`;
-    row(name, say(own, unit), say(bare, unit), `${ratio.toFixed(2)} ×`, limit, judge(met));
+/** Writes the row of a figure. One that cannot be measured counts as missed, and costs no other one. */
+async function write(
+  { name, unit, goal }: Pick<Figure, 'name' | 'unit' | 'goal'>,
+  measure: () => Promise<{ own: number; bare?: number }>,
+): Promise<boolean> {
+  const limit = 'ratio' in goal ? `${goal.ratio} ×` : `${goal.value} ${unit}`;
+  try {
+    const { own, bare } = await measure();
+    const ratio = own / (bare ?? Number.NaN);
+    const isMet = 'ratio' in goal ? ratio <= goal.ratio : own <= goal.value;
+    const beside = bare === undefined ? ['', ''] : [say(bare, unit), `${ratio.toFixed(2)} ×`];
+    row(name, say(own, unit), ...beside, limit, isMet ? '' : 'missed');
+    if (!isMet) process.exitCode = 1;
+    return true;
+  } catch (error) {
+    row(name, 'none', '', '', limit, 'missed');
+    console.log(`  ${error instanceof Error ? error.message : error}`);
+    process.exitCode = 1;
+    return false;
   }
-} finally {
-  for (const subject of [pet, barePage]) {
+}
+
+/** The pet and the bare page, from the first figure on that needs them. */
+let subjects: [pet?: Subject, barePage?: Subject] = [];
+
+async function begin(): Promise<[pet: Subject, barePage: Subject]> {
+  const [pet, barePage] = subjects;
+  if (pet && barePage) return [pet, barePage];
+  const newPet = await choosePet();
+  subjects = [newPet];
+  await newPet.start();
+  const newPage = await chooseBarePage(newPet.pet);
+  subjects = [newPet, newPage];
+  await newPage.start();
+  return [newPet, newPage];
+}
+
+async function end(): Promise<void> {
+  for (const subject of subjects.splice(0)) {
     await subject?.pet.end();
     await subject?.screen.close();
   }
 }
-for (const { name, unit, goal, measure } of featureFigures) {
-  const value = await measure();
-  row(name, say(value, unit), '', '', `${goal.value} ${unit}`, judge(value <= goal.value));
+
+row('', 'pet', 'bare page', 'ratio', 'goal', '');
+for (const figure of figures) {
+  const isMeasured = await write(figure, async () => {
+    const [pet, barePage] = await begin();
+    return { own: await figure.measure(pet), bare: await figure.measure(barePage) };
+  });
+  // Nobody knows in which state a failure has left them.
+  if (!isMeasured) await end();
 }
+await end();
+for (const figure of featureFigures) await write(figure, async () => ({ own: await figure.measure() }));

@@ -69,3 +69,9 @@ export async function chooseBarePage(model: Pet): Promise<Subject> {
   const page = new Pet(screen, environment, 'bench/barePage.ts');
   return subject(page, () => familyOf(page.pid).slice(1));
 }
+
+export const hasPet = async ({ pet }: Subject): Promise<boolean> =>
+  (await pet.window('pet')).evaluate(`document.querySelector('.pet-root') !== null`);
+
+/** Takes the pointer away, which keeps a pet awake on which it rests. */
+export const leaveAlone = ({ pet }: Subject): Promise<void> => pet.hand.move({ x: 1, y: 1 });

@@ -1,9 +1,8 @@
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { LongPressModeId } from '../../src/shared/interactionPacks.ts';
 import { Pet } from '../../test/harness/application.ts';
-import { reachFor, stateOf, untilAtRest } from '../../test/harness/livingPet.ts';
-import { until } from '../../test/harness/until.ts';
 import type { FeatureFigure } from '../figure.ts';
+import { playRound } from '../rounds.ts';
 
 const games = ['shot-put', 'burrow', 'bubble', 'paper-plane'] as const satisfies LongPressModeId[];
 
@@ -32,16 +31,8 @@ async function playAll(): Promise<Map<string, number[]>> {
     await pet.hush();
     const window = await pet.window('pet');
     while (games.some((game) => times.get(game)!.length < rounds)) {
-      const { x, y } = await reachFor(pet, window);
-      await pet.hand.press('middle');
-      const game = await until('the pet to be lifted', async () => {
-        const { longPressMode = 'idle' } = await stateOf(window);
-        return longPressMode !== 'idle' && longPressMode;
-      });
-      await pet.hand.move({ x: x - 300, y: y - 100 }, 500);
-      await pet.hand.release('middle');
-      times.get(game)?.push(await window.evaluate(countFrames));
-      await untilAtRest(window);
+      const [game, milliseconds] = await playRound(pet, window, () => window.evaluate<number>(countFrames));
+      times.get(game)?.push(milliseconds);
     }
   } finally {
     await pet.end();

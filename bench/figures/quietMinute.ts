@@ -1,22 +1,19 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../../test/harness/until.ts';
 import type { Figure } from '../figure.ts';
-import { workOf } from '../processes.ts';
-import type { Subject } from '../subject.ts';
+import { loadDuring } from '../processes.ts';
+import { leaveAlone, type Subject } from '../subject.ts';
 
-const seconds = 60;
-
-async function workInAMinute({ processes }: Subject): Promise<number> {
-  const before = workOf(processes());
-  await sleep(seconds * 1000);
-  return ((workOf(processes()) - before) / seconds) * 100;
+async function workInAMinute(subject: Subject): Promise<number> {
+  await leaveAlone(subject);
+  return loadDuring(subject.processes(), () => sleep(60_000));
 }
 
 /** Part of one core that a pet takes whom nobody touches. It breathes, blinks and stirs. */
 export const quietMinute: Figure = {
   name: 'Quiet minute',
   unit: '%',
-  goal: { value: 3 },
+  goal: { value: 1 },
   measure: workInAMinute,
 };
 
@@ -26,6 +23,7 @@ export const sleepingMinute: Figure = {
   unit: '%',
   goal: { value: 1 },
   async measure(subject) {
+    await leaveAlone(subject);
     const window = await subject.pet.window('pet');
     // A page without a pet has nobody to wait for.
     const rests = `(document.querySelector('.original-pet')?.dataset.idlePhase ?? 'sleeping') === 'sleeping'`;

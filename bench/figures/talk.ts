@@ -2,12 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { startFakeProvider } from '../../test/fakes/provider.ts';
 import type { AppWindow } from '../../test/harness/window.ts';
 import type { FeatureFigure } from '../figure.ts';
-import { workOf } from '../processes.ts';
+import { loadDuring } from '../processes.ts';
 import { percentile } from '../repeat.ts';
-import { choosePet, type Subject } from '../subject.ts';
+import { choosePet, leaveAlone, type Subject } from '../subject.ts';
 
 const pieces = 200;
-const quietSeconds = 40;
 
 /** Each piece says when it left, on the clock that the page has too. */
 function* clockTicks() {
@@ -57,11 +56,10 @@ export const wordInBubble: FeatureFigure = {
 export const openBubble: FeatureFigure = {
   name: 'Open bubble',
   unit: '%',
-  goal: { value: 3 },
+  goal: { value: 1.5 },
   measure: () =>
-    ask(async ({ processes }) => {
-      const before = workOf(processes());
-      await sleep(quietSeconds * 1000);
-      return ((workOf(processes()) - before) / quietSeconds) * 100;
+    ask(async (subject) => {
+      await leaveAlone(subject);
+      return loadDuring(subject.processes(), () => sleep(40_000));
     }),
 };

@@ -1,5 +1,5 @@
 import type { FeatureFigure } from '../figure.ts';
-import { workOf } from '../processes.ts';
+import { loadDuring } from '../processes.ts';
 import { choosePet, type Subject } from '../subject.ts';
 import { watchMain } from '../watchMain.ts';
 
@@ -52,14 +52,17 @@ const figures = (name: string, travel: string): [frames: FeatureFigure, work: Fe
     name: `${name}, main`,
     unit: '%',
     goal: { value: 10 },
-    measure: () =>
-      measure(travel, async ({ pet }, go) => {
-        const [started, before] = [performance.now(), workOf([pet.pid])];
-        await go();
-        return ((workOf([pet.pid]) - before) / (performance.now() - started)) * 100_000;
-      }),
+    measure: () => measure(travel, ({ pet }, go) => loadDuring([pet.pid], go)),
   },
 ];
 
 export const [tossFrames, tossWork] = figures('Toss', toss);
 export const [lapFrames, lapWork] = figures('Walk', lap);
+
+/** What all processes take while the pet walks. */
+export const lapLoad: FeatureFigure = {
+  name: 'Walk, all',
+  unit: '%',
+  goal: { value: 12 },
+  measure: () => measure(lap, ({ processes }, go) => loadDuring(processes(), go)),
+};
