@@ -159,13 +159,17 @@ test('files that are dragged from another program onto the pet are put into its 
     40,
     names.map((name) => join(desktop, name)),
   );
-  let outcome: string | undefined = 'no target';
-  // At times a drag by a program finds no target at all, whatever lies there.
-  while (outcome === 'no target') {
-    await pet.hand.drag({ x: 70, y: 70 }, { x: 560, y: 388 });
-    outcome = await nextDrag();
-  }
-  expect(outcome).toBe('taken');
+  // A game takes the place for files away for a while.
+  await window.evaluate(`api.beginPetTossLift({ mode: 'burrow' }).then(() => api.cancelPetTossLift())`);
+  await until('the pet to be home', async () => (await window.bounds()).width === 320);
+  await pet.hand.move({ x: 70, y: 70 });
+  await pet.hand.press();
+  await pet.hand.move({ x: 560, y: 388 }, 300);
+  await until('the pet to hold out for them', () =>
+    window.evaluate(`document.body.textContent.includes('Release to file this')`),
+  );
+  await pet.hand.release();
+  expect(await nextDrag()).toBe('taken');
   await until('the desktop to be tidy', async () => (await readdir(desktop)).length === 1);
   expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
 });

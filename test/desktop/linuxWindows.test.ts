@@ -42,6 +42,12 @@ async function seen(): Promise<string> {
   return 'nowhere';
 }
 
+async function pixelAt({ x, y }: Point): Promise<string> {
+  const { width, pixels } = await screen.look();
+  const at = (y * width + x) * 3;
+  return Buffer.from(pixels.subarray(at, at + 3)).toString('hex');
+}
+
 test('what a window shows stands still while the window grows and shrinks around it', async () => {
   const places = new Set<string>();
   let watching = true;
@@ -87,6 +93,22 @@ test('a window that changed its size while it was hidden comes back with everyth
     expect([...places]).toEqual(['480,330']);
   }
   become(small);
+});
+
+test('a window of the upper level lies above one of the lower level, whichever was shown last', async () => {
+  const plain = join(import.meta.dirname, 'trialBridge.js');
+  const lower = desktop.windows.create({ role: 'lower', bridge: plain, title: 'Lower', frame: false, ...small });
+  lower.setAlwaysOnTop(true, 'floating');
+  window.setAlwaysOnTop(true, 'screen-saver');
+  await lower.page.loadFile('trial.html');
+  for (let times = 0; times < 2; times++) {
+    lower.showInactive();
+    await until('the lower window to be there', async () => (await pixelAt({ x: 410, y: 310 })) === 'ffffff');
+    await until('the upper window to lie on it', async () => (await seen()) === '480,330');
+    lower.hide();
+    await until('the lower window to go', async () => (await pixelAt({ x: 410, y: 310 })) !== 'ffffff');
+  }
+  lower.destroy();
 });
 
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {

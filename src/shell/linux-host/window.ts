@@ -114,7 +114,9 @@ export class HostWindow {
   stayAbove(other: HostWindow): void {
     const own = this.#window.get_window();
     const lower = other.widget.get_window();
-    if (own && lower) own.set_transient_for(lower);
+    if (!own || !lower) return;
+    own.set_transient_for(lower);
+    own.raise();
   }
 
   change(turn: number, change: Partial<WindowState>): void {

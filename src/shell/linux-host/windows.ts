@@ -40,7 +40,7 @@ export class HostWindows {
     });
     const window = new HostWindow(options, state, page, {
       moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
-      mapped: () => this.#orderLevels(),
+      mapped: () => void (window.level && this.#orderLevels()),
       focused: (focused) => main.tell('windowFocused', id, focused),
       closed: () => {
         this.#windows.delete(id);
@@ -56,8 +56,8 @@ export class HostWindows {
   }
 
   /**
-   * A window manager has one always-on-top level. It keeps a window above the one
-   * that it belongs to, once it knows both: so the upper level belongs to the lower.
+   * A window manager has one always-on-top level, and puts the newest window on top of it.
+   * It keeps a window above the one that it belongs to: so the upper level belongs to the lower.
    */
   #orderLevels(): void {
     const all = [...this.#windows.values()];
