@@ -57,7 +57,8 @@ async function startOnVirtualScreen() {
   say(`This machine has no screen, so the pet gets a virtual one. What it shows: ${picture}`);
   screen.keepPicture(picture);
   try {
-    return await startPet({ ...process.env, ...screen.environment });
+    const VANTREL_USER_DATA_DIR = process.env.VANTREL_USER_DATA_DIR || screen.userData;
+    return await startPet({ ...process.env, ...screen.environment, VANTREL_USER_DATA_DIR });
   } finally {
     await screen.close();
   }

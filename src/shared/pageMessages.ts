@@ -5,11 +5,13 @@ export type PackedArguments = ArrayLike<unknown>;
 
 export const packArguments = (args: unknown[]): PackedArguments => ({ ...args, length: args.length });
 
+export type ConsoleLevel = 'debug' | 'info' | 'warning' | 'error';
+
 export type FromPage =
   | { invoke: string; args: PackedArguments; call: number }
   | { send: string; args: PackedArguments }
   /** Something that the page wrote on its console. */
-  | { print: string };
+  | { print: string; level: ConsoleLevel };
 
 /** The pointer over a window that lets clicks through: inside of the page, and on the screen. */
 export interface PointerPlace {

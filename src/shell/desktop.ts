@@ -9,6 +9,7 @@
  */
 
 import type { Off } from '../shared/emitter.ts';
+import type { ConsoleLevel } from '../shared/pageMessages.ts';
 
 export interface Emits<Events extends Record<string, unknown[]>> {
   on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): Off;
@@ -223,7 +224,7 @@ export interface DesktopWindow extends Emits<WindowEvents> {
 
 export type PageEvents = {
   'did-finish-load': [];
-  'console-message': [text: string];
+  'console-message': [text: string, level: ConsoleLevel];
   'render-process-gone': [reason: string];
 };
 

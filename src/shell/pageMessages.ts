@@ -1,5 +1,5 @@
 import type { Off } from '../shared/emitter.ts';
-import type { FromPage, ToPage } from '../shared/pageMessages.ts';
+import type { ConsoleLevel, FromPage, ToPage } from '../shared/pageMessages.ts';
 import type { Ipc, MessageEvent, Page } from './desktop.ts';
 
 type Handler = (event: MessageEvent, ...args: unknown[]) => unknown;
@@ -24,10 +24,15 @@ export class PageMessages implements Ipc {
   }
 
   /** `print` receives what the page wrote on its console. */
-  receive(sender: Page, text: string, tell: (message: ToPage) => void, print: (text: string) => void): void {
+  receive(
+    sender: Page,
+    text: string,
+    tell: (message: ToPage) => void,
+    print: (text: string, level: ConsoleLevel) => void,
+  ): void {
     const message = JSON.parse(text) as FromPage;
     if ('print' in message) {
-      print(message.print);
+      print(message.print, message.level);
       return;
     }
     // Sub-frames have no bridge, so that every message comes from the main frame.

@@ -28,6 +28,8 @@ export interface Trial {
   /** The user gives the primary display another size. */
   resizeDisplay(size: Size): Promise<void>;
   clickTray(): Promise<void>;
+  openTray(): Promise<void>;
+  /** In the menu that was opened last. */
   chooseInTray(label: string): Promise<void>;
   /** The newest one. */
   clickNotification(): Promise<void>;
@@ -264,11 +266,18 @@ export function desktopContract(open: () => Promise<Trial>): void {
     tray.setToolTip('Trial');
     tray.setContextMenu([choose('Feed_me'), { type: 'separator' }, choose('Pat')]);
     await trial.clickTray();
+    await trial.openTray();
     await trial.chooseInTray('Feed_me');
     tray.setContextMenu([choose('Good night')]);
+    await trial.openTray();
     await trial.chooseInTray('Good night');
-    await until('all choices', () => heard.length === 3);
-    expect(heard).toEqual(['click', 'Feed_me', 'Good night']);
+    // What the user sees is what the user gets, whatever stands there by now.
+    await trial.openTray();
+    tray.setContextMenu([choose('Quit')]);
+    await settled();
+    await trial.chooseInTray('Good night');
+    await until('all choices', () => heard.length === 4);
+    expect(heard).toEqual(['click', 'Feed_me', 'Good night', 'Good night']);
     tray.destroy();
   });
 

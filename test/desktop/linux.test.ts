@@ -67,6 +67,7 @@ desktopContract(async () => {
     pointAt: (place) => hand.move(place),
     resizeDisplay: (size) => screen.resize(size),
     clickTray: () => session('clickTray'),
+    openTray: () => session('openTray'),
     chooseInTray: (label) => session('chooseInTray', label),
     clickNotification: () => session('clickNotification'),
     dismissNotification: () => session('dismissNotification'),

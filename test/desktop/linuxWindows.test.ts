@@ -147,7 +147,7 @@ test('a file is saved among the documents under its whole name, and replaces ano
   await hand.takeUp('Keep it');
   const dialog = await hand.heldWindow();
   await save('talk');
-  await until('the question', () => async () => ![null, dialog].includes(await hand.heldWindow()));
+  await until('the question', async () => ![null, dialog].includes(await hand.heldWindow()));
   await hand.key('Escape');
   await until('the dialog', async () => (await hand.heldWindow()) === dialog);
   await save('talk of today');

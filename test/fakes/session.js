@@ -62,7 +62,9 @@ function close(id, reason) {
   notifications.emit_signal('NotificationClosed', new GLib.Variant('(uu)', [id, reason]));
 }
 
+const menuFace = 'com.canonical.dbusmenu';
 let item = '';
+let openMenu = [];
 offer(
   'org.kde.StatusNotifierWatcher',
   '/StatusNotifierWatcher',
@@ -79,12 +81,16 @@ const obey = {
   dismissNotification: () => close(newest(), 2),
   clickTray: () =>
     call(item, '/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', new GLib.Variant('(ii)', [0, 0])),
+  openTray() {
+    [, [, , openMenu]] = call(item, '/MenuBar', menuFace, 'GetLayout', new GLib.Variant('(iias)', [0, -1, []]));
+  },
+  /** In the menu as it was when it was opened. */
   chooseInTray(label) {
-    const face = 'com.canonical.dbusmenu';
-    const [, [, , entries]] = call(item, '/MenuBar', face, 'GetLayout', new GLib.Variant('(iias)', [0, -1, []]));
-    const [id] = entries.find(([, properties]) => properties.label?.replaceAll('__', '_') === label);
+    const [id] = openMenu.find(
+      ([, properties]) => properties.visible !== false && properties.label?.replaceAll('__', '_') === label,
+    );
     const event = new GLib.Variant('(isvu)', [id, 'clicked', new GLib.Variant('i', 0), 0]);
-    call(item, '/MenuBar', face, 'Event', event);
+    call(item, '/MenuBar', menuFace, 'Event', event);
   },
   sleep: (begins) =>
     tell(

@@ -25,13 +25,14 @@ async function startPet(displays: Display[], saved: PetPosition | null = null) {
       positions.saved = JSON.parse(JSON.stringify({ x, y, windowHeight, ...extra }));
     },
   };
-  const open = new OpenWindows({ desktop: { windows }, bridgeFolder: '/' });
+  const log = { logInfo() {}, logError() {} };
+  const open = new OpenWindows({ desktop: { windows }, log, bridgeFolder: '/' });
   const controller = new PetWindowController({
     screen,
     windows: open,
     push: open.push,
     positions,
-    log: { logInfo() {}, logError() {} },
+    log,
     clock,
     random: () => 0.4,
   });

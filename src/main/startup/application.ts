@@ -40,6 +40,7 @@ export function composeApplication(given: {
 
   const windows = new OpenWindows({
     desktop,
+    log,
     bridgeFolder: join(app.getAppPath(), 'out/bridges'),
     developmentServer: run.developmentServer,
   });

@@ -34,7 +34,7 @@ test('the pet comes with its tray, answers, comes forward at a second launch and
   const { desktop, started } = start();
   await started;
   const pet = desktop.windows.find('pet');
-  expect(pet.isVisible()).toBe(true);
+  expect([pet.isVisible(), pet.isFocused()]).toEqual([true, false]);
   expect(await pet.page.invoke('config:get')).toMatchObject({ petTossEnabled: true, effectiveLanguage: 'en' });
   expect(await pet.page.invoke('conversation:isAvailable')).toBe(true);
   await expect(pet.page.invoke('agentRuntime:getOverview')).rejects.toThrow('此功能未运行');

@@ -29,7 +29,8 @@ const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
       if (windows.count() === 0) pet.createPetWindow();
     }),
   ];
-  pet.createPetWindow();
+  // Somebody may be typing elsewhere.
+  pet.showPetInactive();
   return together(...ends);
 };
 

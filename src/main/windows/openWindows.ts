@@ -3,6 +3,7 @@ import type { PayloadOf, PushChannel } from '../../shared/channels/calls.ts';
 import type { WindowRole } from '../../shared/channels/row.ts';
 import { type Channels, channels } from '../../shared/channels/table.ts';
 import type { Desktop, DesktopWindow, MessageEvent, WindowOptions } from '../../shell/desktop.ts';
+import type { Log } from '../base/log.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 
 const kinds: Readonly<Record<WindowRole, { page: string; bridge: string }>> = {
@@ -18,17 +19,20 @@ const folderOf = (url: string) => new URL('.', url).href;
 /** Every window of the application. A message counts only when it comes from one of them. */
 export class OpenWindows implements PageWindows {
   readonly #desktop: Pick<Desktop, 'windows'>;
+  readonly #log: Log;
   readonly #bridgeFolder: string;
   readonly #developmentServer: string | undefined;
   readonly #roles = new Map<DesktopWindow, WindowRole>();
 
   constructor(given: {
     desktop: Pick<Desktop, 'windows'>;
+    log: Log;
     bridgeFolder: string;
     /** Pages come from there instead of the build. */
     developmentServer?: string | undefined;
   }) {
     this.#desktop = given.desktop;
+    this.#log = given.log;
     this.#bridgeFolder = given.bridgeFolder;
     this.#developmentServer = given.developmentServer;
   }
@@ -42,6 +46,7 @@ export class OpenWindows implements PageWindows {
     });
     this.#roles.set(window, role);
     window.on('closed', () => this.#roles.delete(window));
+    this.#logErrors(window);
     window.page.guardNavigation((url) => this.#isAllowedNavigation(url, window.page.getURL()));
     return window;
   }
@@ -84,6 +89,16 @@ export class OpenWindows implements PageWindows {
       if ((roles as readonly WindowRole[]).includes(role) && !window.isDestroyed()) window.page.send(channel, payload);
     }
   };
+
+  /** What fails at every frame is written down once. */
+  #logErrors({ role, page }: DesktopWindow): void {
+    let last: string | undefined;
+    page.on('console-message', (text, level) => {
+      if (level !== 'error' || text === last) return;
+      last = text;
+      this.#log.logError('window.pageError', text, { role });
+    });
+  }
 
   #isAllowedNavigation(url: string, current: string): boolean {
     if (!URL.canParse(url) || !URL.canParse(current)) return false;

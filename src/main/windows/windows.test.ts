@@ -19,7 +19,7 @@ beforeEach(() => {
       display(2, { x: 1920, y: 0, width: 1280, height: 720 }),
     ],
   });
-  windows = new OpenWindows({ desktop, bridgeFolder: '/bridges' });
+  windows = new OpenWindows({ desktop, log, bridgeFolder: '/bridges' });
 });
 
 test('a message counts only from the page of an open window', async () => {
@@ -29,6 +29,22 @@ test('a message counts only from the page of an open window', async () => {
   pet.close();
   await turn();
   expect(ask()).toBeUndefined();
+});
+
+test('what a page complains about is written down once, whatever window it is in', () => {
+  const errors: unknown[] = [];
+  const logError = (...entry: unknown[]) => errors.push(entry);
+  windows = new OpenWindows({ desktop, log: { ...log, logError }, bridgeFolder: '/bridges' });
+  for (const role of ['pet', 'settings'] as const) {
+    windows.open(role, options);
+    const { page } = desktop.windows.find(role);
+    for (let frame = 0; frame < 3; frame++) page.print('Uncaught TypeError', 'error');
+    page.print('loaded', 'info');
+  }
+  expect(errors).toEqual([
+    ['window.pageError', 'Uncaught TypeError', { role: 'pet' }],
+    ['window.pageError', 'Uncaught TypeError', { role: 'settings' }],
+  ]);
 });
 
 test('a push reaches the windows that the table names', () => {
@@ -50,7 +66,7 @@ test.each([
     ['http://localhost:5174/', 'file:///etc/passwd'],
   ],
 ])('a page stays within %s', async (_, developmentServer, allowed, refused) => {
-  windows = new OpenWindows({ desktop, bridgeFolder: '/bridges', developmentServer });
+  windows = new OpenWindows({ desktop, log, bridgeFolder: '/bridges', developmentServer });
   const window = windows.open('pet', options);
   await windows.loadRendererPage(window, { lang: 'zh' });
   const { page } = desktop.windows.find('pet');

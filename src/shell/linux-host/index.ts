@@ -69,7 +69,7 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
       else if (state && connection) {
         tray = new Tray(connection, state, {
           clicked: () => main.tell('trayClicked'),
-          chosen: (entry) => main.tell('trayChosen', entry),
+          chosen: (menu, entry) => main.tell('trayChosen', menu, entry),
         });
       } else {
         tray?.destroy();

@@ -37,6 +37,14 @@ export class PointerWatch {
     if (this.#timer === null) this.#look();
   }
 
+  /** The pointer has come to another window of ours, and is perhaps on its way here. */
+  wake(): void {
+    if (this.#timer === null) return;
+    GLib.source_remove(this.#timer);
+    this.#pause = 0;
+    this.#look();
+  }
+
   stop(): void {
     if (this.#timer !== null) GLib.source_remove(this.#timer);
     this.#timer = null;

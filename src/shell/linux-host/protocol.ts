@@ -42,6 +42,8 @@ export interface TrayState {
   /** A PNG picture in Base64. */
   icon: string;
   toolTip: string;
+  /** Counts the menus; another number stands for other entries. */
+  menu: number;
   entries: MenuEntry[];
 }
 
@@ -119,7 +121,7 @@ export interface MainCalls {
   mayNavigate(id: number, url: string): boolean;
 
   trayClicked(): void;
-  trayChosen(entry: number): void;
+  trayChosen(menu: number, entry: number): void;
   supportsNotifications(): void;
   notificationClicked(notification: number): void;
   notificationClosed(notification: number): void;

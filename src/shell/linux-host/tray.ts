@@ -57,8 +57,8 @@ function pictureOf(pixbuf: GdkPixbuf.Pixbuf): Picture {
 
 export interface TrayEvents {
   clicked(): void;
-  /** An entry of the menu, by its number. */
-  chosen(entry: number): void;
+  /** An entry of a menu, by their numbers. */
+  chosen(menu: number, entry: number): void;
 }
 
 /** The icon in the panel, as the panels of today expect it on the session bus. */
@@ -69,6 +69,9 @@ export class Tray {
   readonly #watch: number;
   readonly #owned: number;
   #toolTip = '';
+  #menuNumber = -1;
+  #root = Dbusmenu.Menuitem.new();
+  #items: Dbusmenu.Menuitem[] = [];
 
   readonly Category = 'ApplicationStatus';
   readonly Id = 'vantrel-pal';
@@ -111,10 +114,8 @@ export class Tray {
 
   Scroll(): void {}
 
-  update({ toolTip, entries }: TrayState): void {
-    const root = Dbusmenu.Menuitem.new();
-    for (const [index, entry] of entries.entries()) root.child_append(this.#menuItem(entry, index));
-    this.#menu.set_root(root);
+  update({ toolTip, menu, entries }: TrayState): void {
+    if (menu !== this.#menuNumber) this.#replaceMenu(menu, entries);
     if (toolTip === this.#toolTip) return;
     this.#toolTip = toolTip;
     this.#item.emit_signal('NewToolTip', null);
@@ -126,13 +127,28 @@ export class Tray {
     this.#item.unexport();
   }
 
-  #menuItem(entry: MenuEntry, index: number): Dbusmenu.Menuitem {
+  /** The user may have the old menu open: its entries are out of sight, but can still be chosen. */
+  #replaceMenu(menu: number, entries: MenuEntry[]): void {
+    const [oldRoot, old] = [this.#root, this.#items];
+    this.#menuNumber = menu;
+    this.#root = Dbusmenu.Menuitem.new();
+    this.#items = entries.map((entry, index) => this.#menuItem(entry, menu, index));
+    for (const item of this.#items) this.#root.child_append(item);
+    for (const item of old) {
+      oldRoot.child_delete(item);
+      item.property_set_bool('visible', false);
+      this.#root.child_append(item);
+    }
+    this.#menu.set_root(this.#root);
+  }
+
+  #menuItem(entry: MenuEntry, menu: number, index: number): Dbusmenu.Menuitem {
     const item = Dbusmenu.Menuitem.new();
     if (entry) {
       // A single underline would mark a key.
       item.property_set('label', entry.label.replaceAll('_', '__'));
       item.property_set_bool('enabled', entry.enabled);
-      item.connect('item-activated', () => this.#events.chosen(index));
+      item.connect('item-activated', () => this.#events.chosen(menu, index));
     } else item.property_set('type', 'separator');
     return item;
   }

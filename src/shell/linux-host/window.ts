@@ -26,6 +26,8 @@ export interface WindowEvents {
   /** The window manager shows the window. */
   mapped(): void;
   focused(focused: boolean): void;
+  /** The pointer has come here, or left. */
+  crossed(): void;
   closed(): void;
 }
 
@@ -85,8 +87,14 @@ export class HostWindow {
       return true;
     });
     for (const crossing of ['enter-notify-event', 'leave-notify-event'])
-      page.view.connect(crossing, (_, event: Gdk.Event) => this.#isFalseCrossing(event));
-    window.connect('map-event', () => events.mapped());
+      page.view.connect(crossing, (_, event: Gdk.Event) => {
+        events.crossed();
+        return this.#isFalseCrossing(event);
+      });
+    window.connect('map-event', () => {
+      events.mapped();
+      this.#settle();
+    });
     window.connect('notify::is-active', () => events.focused(window.is_active));
     window.connect('configure-event', () => {
       this.#settle();
@@ -117,6 +125,10 @@ export class HostWindow {
     if (!own || !lower) return;
     own.set_transient_for(lower);
     own.raise();
+  }
+
+  lookForPointer(): void {
+    this.#watch.wake();
   }
 
   change(turn: number, change: Partial<WindowState>): void {
@@ -167,8 +179,7 @@ export class HostWindow {
     if (visible === true) {
       // GTK forgets the place of a hidden window, and would show it where it stood before.
       this.#place(this.#state.bounds);
-      const { x, y, width, height } = this.#state.bounds;
-      window.get_window()?.move_resize(x, y, width, height);
+      this.#stand(this.#state.bounds);
       window.show();
     }
     if (visible === false) {
@@ -207,24 +218,43 @@ export class HostWindow {
     this.#size = { width: bounds.width, height: bounds.height };
   }
 
+  /** Puts the window itself there, past what GTK remembers of it. */
+  #stand({ x, y, width, height }: Rectangle): void {
+    this.#window.get_window()?.move_resize(x, y, width, height);
+  }
+
   #settle(): void {
     if (this.#settling !== null) GLib.source_remove(this.#settling);
     this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
       this.#settling = null;
       // Where a hidden window stands is what it was told, not what GTK remembers.
-      if (!this.#state.visible) return GLib.SOURCE_REMOVE;
-      const [x, y] = this.#window.get_position();
-      const [width, height] = this.#window.get_size();
-      const bounds = { x, y, width, height };
-      if (this.#resizing?.resting === false || sameRectangle(bounds, this.#state.bounds)) return GLib.SOURCE_REMOVE;
-      if (Date.now() - this.#placedAt < obeyed) {
-        this.#settle();
-        return GLib.SOURCE_REMOVE;
-      }
+      if (this.#state.visible && this.#resizing?.resting !== false) this.#look();
+      return GLib.SOURCE_REMOVE;
+    });
+  }
+
+  #look(): void {
+    const [x, y] = this.#window.get_position();
+    const [width, height] = this.#window.get_size();
+    const bounds = { x, y, width, height };
+    if (sameRectangle(bounds, this.#state.bounds)) {
+      if (this.#isMisplaced()) this.#stand(bounds);
+    } else if (Date.now() - this.#placedAt < obeyed) this.#settle();
+    else {
       this.#state.bounds = bounds;
       this.#size = bounds;
       this.#events.moved(this.#turn, bounds);
-      return GLib.SOURCE_REMOVE;
-    });
+    }
+  }
+
+  /**
+   * A window manager may put its frame in place without a word to the window, which
+   * then takes itself to be in the corner of the screen and finds nothing that is dropped on it.
+   */
+  #isMisplaced(): boolean {
+    const own = this.#window.get_window()!;
+    const [x, y] = own.get_position();
+    const [, left, top] = own.get_origin();
+    return x !== left || y !== top;
   }
 }

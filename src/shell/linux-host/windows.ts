@@ -42,6 +42,10 @@ export class HostWindows {
       moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
       mapped: () => void (window.level && this.#orderLevels()),
       focused: (focused) => main.tell('windowFocused', id, focused),
+      // What lets the pointer through lies close to what takes it, and would look for it too seldom.
+      crossed: () => {
+        for (const each of this.#windows.values()) each.lookForPointer();
+      },
       closed: () => {
         this.#windows.delete(id);
         main.tell('windowClosed', id);

@@ -56,7 +56,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       mayNavigate: (id, url) => windows.get(id)?.page.mayNavigate(url) ?? false,
 
       trayClicked: () => tray.clicked(),
-      trayChosen: (entry) => tray.chosen(entry),
+      trayChosen: (menu, entry) => tray.chosen(menu, entry),
       supportsNotifications: () => notifications.arrive(),
       notificationClicked: (notification) => notifications.clicked(notification),
       notificationClosed: (notification) => notifications.closed(notification),

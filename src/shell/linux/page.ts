@@ -78,7 +78,7 @@ export class LinuxPage extends Emitter<PageEvents> implements Page {
       this,
       message,
       (answer) => this.#tell(answer),
-      (text) => this.emit('console-message', text),
+      (text, level) => this.emit('console-message', text, level),
     );
   }
 

@@ -4,6 +4,8 @@ import type { TrayState } from '../linux-host/protocol.ts';
 import type { HostProcess } from './hostProcess.ts';
 import { choose, entriesOf } from './menus.ts';
 
+const menusKept = 5;
+
 /** The application's place in the panel. There is one: a new icon replaces the old one. */
 export class LinuxTrays implements Trays {
   readonly #host: HostProcess;
@@ -27,20 +29,21 @@ export class LinuxTrays implements Trays {
     this.#tray?.emit('click');
   }
 
-  chosen(entry: number): void {
-    this.#tray?.chosen(entry);
+  chosen(menu: number, entry: number): void {
+    this.#tray?.chosen(menu, entry);
   }
 }
 
 class LinuxTray extends Emitter<TrayEvents> implements Tray {
   readonly #host: HostProcess;
   #state: TrayState | null;
-  #items: MenuItem[] = [];
+  /** The newest menu and those before it, which may still be open. */
+  readonly #menus = new Map<number, MenuItem[]>();
 
   constructor(host: HostProcess, icon: string) {
     super();
     this.#host = host;
-    this.#state = { icon, toolTip: '', entries: [] };
+    this.#state = { icon, toolTip: '', menu: 0, entries: [] };
     this.restore();
   }
 
@@ -51,8 +54,13 @@ class LinuxTray extends Emitter<TrayEvents> implements Tray {
   setTitle(): void {}
 
   setContextMenu(items: MenuItem[]): void {
-    this.#items = items;
-    this.#change({ entries: entriesOf(items) });
+    const entries = entriesOf(items);
+    const before = this.#state ?? { menu: 0, entries: [] };
+    const isNew = JSON.stringify(entries) !== JSON.stringify(before.entries);
+    const menu = before.menu + Number(isNew);
+    this.#menus.set(menu, items);
+    this.#menus.delete(menu - menusKept);
+    if (isNew) this.#change({ menu, entries });
   }
 
   destroy(): void {
@@ -64,8 +72,8 @@ class LinuxTray extends Emitter<TrayEvents> implements Tray {
     if (this.#state) this.#host.tell('setTray', this.#state);
   }
 
-  chosen(entry: number): void {
-    choose(this.#items, entry);
+  chosen(menu: number, entry: number): void {
+    choose(this.#menus.get(menu) ?? [], entry);
   }
 
   #change(change: Partial<TrayState>): void {

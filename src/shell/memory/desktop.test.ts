@@ -26,6 +26,7 @@ desktopContract(async () => {
       desktop.screen.change(display(id, { x: 0, y: 0, width, height }));
     },
     clickTray: async () => desktop.tray.icons.at(-1)?.emit('click'),
+    openTray: async () => desktop.tray.icons.at(-1)?.open(),
     chooseInTray: async (label) => void desktop.tray.icons.at(-1)?.chooseMenu(label),
     clickNotification: async () => desktop.notifications.shown.at(-1)?.emit('click'),
     dismissNotification: async () => desktop.notifications.shown.at(-1)?.close(),

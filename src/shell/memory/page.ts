@@ -1,5 +1,5 @@
 import { Emitter } from '../../shared/emitter.ts';
-import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
+import { type ConsoleLevel, packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
 import type { PageMessages } from '../pageMessages.ts';
 
@@ -67,6 +67,11 @@ export class MemoryPage extends Emitter<PageEvents> implements Page {
   /** Tells main, without an answer. */
   tell(channel: string, ...args: unknown[]): void {
     this.#say({ send: channel, args: packArguments(args) }, () => {});
+  }
+
+  /** Writes on the page's console. */
+  print(text: string, level: ConsoleLevel): void {
+    this.emit('console-message', text, level);
   }
 
   /** False when the application holds it back. */

@@ -18,6 +18,7 @@ export class MemoryTray extends Emitter<TrayEvents> implements Tray {
   toolTip = '';
   title = '';
   menu: MenuItem[] = [];
+  #openMenu: MenuItem[] | undefined;
   readonly destroy: () => void;
 
   constructor(iconPng: Uint8Array, destroy: () => void) {
@@ -38,8 +39,15 @@ export class MemoryTray extends Emitter<TrayEvents> implements Tray {
     this.menu = items;
   }
 
-  /** False when the menu has no such item, or a grey one. */
+  /** The user has the menu before them as it is now. */
+  open(): void {
+    this.#openMenu = this.menu;
+  }
+
+  /** In the open menu, else in the newest. False when it has no such item, or a grey one. */
   chooseMenu(label: string): boolean {
-    return chooseItem(this.menu, label);
+    const menu = this.#openMenu ?? this.menu;
+    this.#openMenu = undefined;
+    return chooseItem(menu, label);
   }
 }

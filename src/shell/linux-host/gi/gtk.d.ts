@@ -96,6 +96,7 @@ declare module 'gi://Gdk?version=3.0' {
     }
     interface Window {
       get_origin(): [known: number, x: number, y: number];
+      get_position(): [x: number, y: number];
       get_device_position(device: Device): [child: Window | null, x: number, y: number, state: number];
       get_width(): number;
       get_height(): number;

@@ -6,6 +6,7 @@ declare module 'gi://Dbusmenu?version=0.4' {
       property_set(name: string, value: string): boolean;
       property_set_bool(name: string, value: boolean): boolean;
       child_append(child: Menuitem): boolean;
+      child_delete(child: Menuitem): boolean;
       connect(signal: string, listener: () => void): number;
     }
     const Menuitem: { new: () => Menuitem };

@@ -1,6 +1,6 @@
 /** Runs in the bridge's world before the bridge, and gives it the way to main. */
 
-import { type FromPage, packArguments, type ToPage } from '../../../shared/pageMessages.ts';
+import { type ConsoleLevel, type FromPage, packArguments, type ToPage } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
 import { pointerMoved, setForwarding } from './forwardedPointer.ts';
@@ -18,7 +18,7 @@ const calls = new Map<number, PromiseWithResolvers<unknown>>();
 let lastCall = Math.floor(Math.random() * 2 ** 50);
 
 const crossing = new Crossing('bridge', files, {
-  print: (text: string) => tellMain({ print: text }),
+  print: (level: ConsoleLevel, text: string) => tellMain({ print: text, level }),
 });
 
 const vantrelHost: VantrelHost = {
