@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { Desktop, DesktopWindow, Point, Rectangle } from '../../src/shell/desktop.ts';
 import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
@@ -75,6 +75,7 @@ test('a window that changed its size while it was hidden comes back with everyth
     window.setBounds(bounds);
     window.page.send('window stands at', bounds.x, bounds.y);
   };
+  onTestFinished(() => become(small));
   for (const [before, after] of [
     [grown, small],
     [small, grown],
@@ -92,7 +93,6 @@ test('a window that changed its size while it was hidden comes back with everyth
     }
     expect([...places]).toEqual(['480,330']);
   }
-  become(small);
 });
 
 test('a window of the upper level lies above one of the lower level, whichever was shown last', async () => {
