@@ -77,6 +77,9 @@ async function end(): Promise<void> {
   }
 }
 
+// A figure that has failed may leave calls to a pet that is gone.
+process.on('unhandledRejection', () => {});
+
 row('', 'pet', 'bare page', 'ratio', 'goal', '');
 for (const figure of figures) {
   const isMeasured = await write(figure, async () => {

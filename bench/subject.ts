@@ -38,10 +38,11 @@ function subject(pet: Pet, processes: () => number[], settle = async () => {}): 
     processes,
     async start() {
       const empty = await restingScreen(screen);
-      const started = pet.start();
       const hasPicture = async () => !(await screen.frame()).equals(empty) && ageOf(processes()[0]!);
-      const milliseconds = await until('a picture on the screen', hasPicture, { pause: 2 });
-      await started;
+      const [milliseconds] = await Promise.all([
+        until('a picture on the screen', hasPicture, { pause: 2, patience: 60_000 }),
+        pet.start(),
+      ]);
       await settle();
       return milliseconds;
     },
