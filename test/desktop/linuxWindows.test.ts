@@ -136,22 +136,21 @@ test('a window ends where the hand has pulled it, also when the application was 
 
 test('a file is saved among the documents under its whole name, and replaces another only after a question', async () => {
   const hand = new Hand(screen.environment);
-  const save = async (name: string) => {
-    await hand.key('ctrl+a');
-    await hand.type(name);
-    await hand.key('Return');
-  };
   await writeFile(join(screen.home, 'talk.md'), '');
+  let path: string | null = null;
   const filters = [{ name: 'Markdown', extensions: ['md'] }];
-  const chosen = desktop.dialog.showSaveDialog(null, { title: 'Keep it', defaultPath: 'notes.md', filters });
+  const saved = desktop.dialog.showSaveDialog(null, { title: 'Keep it', defaultPath: 'notes.md', filters });
+  void saved.then((chosen) => (path = chosen));
   await hand.takeUp('Keep it');
-  const dialog = await hand.heldWindow();
-  await save('talk');
+  const dialog = await until('the dialog to hear the keyboard', () => hand.heldWindow());
+  await hand.key('ctrl+a');
+  await hand.type('talk');
+  await hand.key('Return');
   await until('the question', async () => ![null, dialog].includes(await hand.heldWindow()));
-  await hand.key('Escape');
-  await until('the dialog', async () => (await hand.heldWindow()) === dialog);
-  await save('talk of today');
-  expect(await chosen).toBe(join(screen.home, 'talk of today.md'));
+  expect(path).toBe(null);
+  // It hears the keyboard a little later than it has it.
+  await until('the answer', async () => path ?? (await hand.key('Return')));
+  expect(path).toBe(join(screen.home, 'talk.md'));
 });
 
 test('windows come back when the desktop host dies, until it dies again and again', async () => {

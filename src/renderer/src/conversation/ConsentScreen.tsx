@@ -21,7 +21,7 @@ export function ConsentScreen({ center, characterId }: ConsentScreenProps) {
 
   if (asksForImport) {
     return (
-      <Question {...shared} title={texts.importTitle} body={<p>{texts.importBody}</p>}>
+      <Question {...shared} title={texts.importTitle} body={<p>{texts.importBody}</p>} footnote={texts.startFreshHint}>
         <Button look="primary" busy={loading} disabled={loading} onClick={() => void center.setMode('encrypted', true)}>
           {loading ? texts.enabling : texts.importCurrent}
         </Button>

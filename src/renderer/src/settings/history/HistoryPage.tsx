@@ -91,6 +91,7 @@ export function HistoryPage() {
           {texts.openCenterButton}
         </Button>
       </div>
+      {!isSaving && hasSessionHistory && <p className="soft small">{texts.enableFreshHint}</p>}
     </Section>
   );
 }
