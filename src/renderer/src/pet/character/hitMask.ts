@@ -37,6 +37,8 @@ function readAlpha(image: HTMLImageElement): AlphaMask {
   if (!context) throw new Error('无法创建角色命中检测画布');
   context.drawImage(image, 0, 0);
   const { data } = context.getImageData(0, 0, width, height);
+  // Its pixels would stay in memory until somebody tidies up.
+  canvas.width = canvas.height = 0;
   const alpha = new Uint8Array(width * height);
   for (let i = 0; i < alpha.length; i++) alpha[i] = data[i * 4 + 3]!;
   return { width, height, alpha };

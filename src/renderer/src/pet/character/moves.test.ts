@@ -46,6 +46,6 @@ test('a pet that nobody touches is hardly ever drawn, and a sleeping one still l
 
 test('a pointer that lies on the pet excites it for a while only', () => {
   const picturesIn = (seconds: number) => watch('mossbell', 'hovered', seconds).pictures;
-  expect(picturesIn(10)).toBeGreaterThan(200);
+  expect(picturesIn(10)).toBeGreaterThan(100);
   expect(picturesIn(70) - picturesIn(10)).toBeLessThan(160);
 });

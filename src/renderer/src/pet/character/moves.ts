@@ -72,13 +72,15 @@ const atRest = (periodMs: number, poses: Move['poses'], steps = 5, stepMs = 90):
   poses,
 });
 /** Without a pause, for as long as something goes on. */
-const lively = (periodMs: number, poses: Move['poses'], times?: number): Move => ({
+const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs = 40): Move => ({
   periodMs,
   drawnMs: periodMs,
-  stepMs: 40,
+  stepMs,
   poses,
   times,
 });
+/** What moves by a few pixels only looks the same with fewer steps. */
+const gentle = (periodMs: number, poses: Move['poses'], times?: number) => lively(periodMs, poses, times, 70);
 
 type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
 
@@ -97,12 +99,12 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
   calm,
   hovered: {
     mossbell: [
-      lively(1100, { figure: hop(4) }, noticingMs / 1100),
-      lively(680, { piece: sway(10) }, Math.floor(noticingMs / 680)),
+      gentle(1100, { figure: hop(4) }, noticingMs / 1100),
+      gentle(680, { piece: sway(10) }, Math.floor(noticingMs / 680)),
       ...calmAgain('mossbell'),
     ],
     brindel: [
-      lively(1100, { figure: hop(4), piece: sway(6), smallPiece: sway(-8) }, noticingMs / 1100),
+      gentle(1100, { figure: hop(4), piece: sway(6), smallPiece: sway(-8) }, noticingMs / 1100),
       ...calmAgain('brindel'),
     ],
   },
@@ -125,7 +127,8 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
   sleeping: { mossbell: asleep, brindel: asleep },
 };
 
-const strolling = [lively(3200, { stroll: (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px` })];
+const stroll: Pose = (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px`;
+const strolling = [lively(3200, { stroll }, undefined, 160)];
 const hanging = [lively(2200, { figure: rock(6) })];
 
 /** What the pet does that stands in for the character. */
