@@ -120,12 +120,13 @@ test('without the secret storage, or with a database but no keyring, the store s
   expect(await openKeyring().unlock()).toEqual({ status: 'locked', reason: 'missing-keyring' });
 });
 
-test('leftovers keep a new keyring away only from a store that wants none', async () => {
+test('leftovers are no store, and keep no new keyring away', async () => {
   await createSealed();
   rmSync(path('keyring.json'));
   writeFileSync(path('keyring.json.tmp'), '');
   writeFileSync(path('letter.txt'), '');
-  await expect(openKeyring({ refusesLeftovers: true }).create()).rejects.toMatchObject({ reason: 'existing-data' });
+  const folder = new StoreFolder(directory, 'notes.sqlite3');
+  expect([folder.hasFiles(), folder.hasStore()]).toEqual([true, false]);
   await openKeyring().create();
 });
 

@@ -49,8 +49,6 @@ export interface KeyringOptions<Crypto extends Cipher> {
   /** Keys that the file may hold. Only the active one is ever unwrapped. */
   maxKeys: number;
   now: () => number;
-  /** A new keyring wants a folder without any file of the store, also without leftovers. */
-  refusesLeftovers?: boolean;
   /** Takes what goes wrong after a keyring has been written. */
   onLateFailure: (error: unknown) => void;
   disk?: Disk;
@@ -115,9 +113,8 @@ export class Keyring<Crypto extends Cipher> {
   }
 
   async create(): Promise<KeyringHandle<Crypto>> {
-    const { folder, fail, now, refusesLeftovers } = this.#options;
-    const taken = refusesLeftovers ? folder.hasFiles() : this.#file.exists() || this.#disk.exists(folder.databasePath);
-    if (taken) throw fail('existing-data');
+    const { folder, fail, now } = this.#options;
+    if (this.#file.exists() || this.#disk.exists(folder.databasePath)) throw fail('existing-data');
     await this.#vault.requireSafeStorage();
     const key = randomBytes(keyBytes);
     try {

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
 const isKeyring = (name: string) => name.startsWith('keyring.');
+/** What a write that was cut short leaves behind, or a keyring that was put aside. */
+const isLeftover = (name: string) => /^keyring\.(.*\.tmp|corrupt-.*)$/.test(name);
 
 /** The files of one sealed store: a database, the keyring that opens it, and what their writing leaves behind. */
 export class StoreFolder {
@@ -20,13 +22,14 @@ export class StoreFolder {
     this.#disk = disk;
   }
 
-  /** Whether there is a store. A folder that does not let itself be read may well hold one. */
+  /** Whether anything is there to delete. A folder that does not let itself be read may well hold something. */
   hasFiles(): boolean {
-    try {
-      return this.#files().length > 0;
-    } catch {
-      return true;
-    }
+    return this.#holds(() => true);
+  }
+
+  /** Whether there is something to open. */
+  hasStore(): boolean {
+    return this.#holds((name) => !isLeftover(name));
   }
 
   /** Bytes on the disk, as far as they can be told. */
@@ -50,6 +53,14 @@ export class StoreFolder {
       this.#disk.flushFolder(this.path);
     } catch (error) {
       onLateFailure(error);
+    }
+  }
+
+  #holds(isMeant: (name: string) => boolean): boolean {
+    try {
+      return this.#files().some(isMeant);
+    } catch {
+      return true;
     }
   }
 

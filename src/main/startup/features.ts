@@ -2,10 +2,12 @@ import { connectConversation } from './conversation.ts';
 import { connectDesktopArchive } from './desktopArchive.ts';
 import type { FeatureRow } from './featureSteps.ts';
 import { connectInteractionPacks } from './interactionPacks.ts';
+import { connectPersonalReminders } from './personalReminders.ts';
 
 /** Everything that the pet can do besides being there. */
 export const featureRows: readonly FeatureRow[] = [
   { name: 'desktopArchive', connect: connectDesktopArchive },
   { name: 'interactionPacks', connect: connectInteractionPacks },
   { name: 'conversation', connect: connectConversation },
+  { name: 'personalReminders', connect: connectPersonalReminders },
 ];

@@ -1,0 +1,61 @@
+import type { ReminderDelivery } from '../../shared/reminders.ts';
+import type { Language } from '../../shared/values.ts';
+import type { Notification, Notifications } from '../../shell/desktop.ts';
+
+const reminderNotificationTexts = {
+  zh: {
+    title: (petName: string) => `${petName}提醒你`,
+    generic: '你有一条个人提醒，打开桌宠查看。',
+    unreadable: '提醒正文暂时无法读取，请打开应用处理。',
+  },
+  en: {
+    title: (petName: string) => `${petName} has a reminder`,
+    generic: 'You have a personal reminder. Open Vantrel Pal to view it.',
+    unreadable: 'The reminder text is temporarily unavailable. Open the app to manage it.',
+  },
+};
+
+export interface ReminderNotificationPresenterOptions {
+  notifications: Notifications;
+  getLanguage: () => Language;
+  getPetName: () => string;
+  /** Whether notifications may say what the reminder says. They are kept by the system, and seen by others. */
+  getPreviewEnabled: () => boolean;
+  onError: (error: unknown, occurrenceId: string) => void;
+}
+
+export class ReminderNotificationPresenter {
+  readonly #options: ReminderNotificationPresenterOptions;
+  readonly #shown = new Map<string, Notification>();
+
+  constructor(options: ReminderNotificationPresenterOptions) {
+    this.#options = options;
+  }
+
+  show({ occurrenceId, text }: ReminderDelivery, onClick: () => void): void {
+    const { notifications, getLanguage, getPetName, getPreviewEnabled, onError } = this.#options;
+    if (!notifications.isSupported()) return;
+    const texts = reminderNotificationTexts[getLanguage()];
+    const notification = notifications.show({
+      id: occurrenceId,
+      title: texts.title(getPetName()),
+      body: getPreviewEnabled() ? (text ?? texts.unreadable) : texts.generic,
+    });
+    this.#shown.set(occurrenceId, notification);
+    /** True the first time, unless another one has taken its place. */
+    const forget = () => this.#shown.get(occurrenceId) === notification && this.#shown.delete(occurrenceId);
+    notification.on('click', () => {
+      if (forget()) onClick();
+    });
+    notification.on('close', forget);
+    notification.on('failed', (message) => {
+      forget();
+      onError(new Error(message), occurrenceId);
+    });
+  }
+
+  shutdown(): void {
+    for (const notification of this.#shown.values()) notification.close();
+    this.#shown.clear();
+  }
+}

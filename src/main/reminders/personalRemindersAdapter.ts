@@ -1,0 +1,105 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { Emitter, together as endAll } from '../../shared/emitter.ts';
+import type { ReminderDeliveryEvent, ReminderEvent } from '../../shared/reminders.ts';
+import type { Log } from '../base/log.ts';
+import type { SecretStorage } from '../base/secretStorage.ts';
+import { SwitchableFeature } from '../base/switchableFeature.ts';
+import { together } from '../base/together.ts';
+import type { Port } from '../ports/table.ts';
+import { ReminderDeliveryQueue } from './deliveryQueue.ts';
+import { ReminderNotificationPresenter, type ReminderNotificationPresenterOptions } from './notificationPresenter.ts';
+import { ReminderService } from './reminderService.ts';
+import type { WakeUps } from './scheduler.ts';
+import { ReminderStorage } from './store/reminderStorage.ts';
+
+type ReminderPort = Port<'personalReminders'>;
+
+export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenterOptions, 'onError'> {
+  userDataDirectory: string;
+  /** Where the system keeps secrets. */
+  secrets: SecretStorage;
+  /** The zone of the machine at this moment. */
+  timeZone: () => string;
+  powerEvents: WakeUps;
+  /** Brings the pet, wherever it is. */
+  focusPet: () => void;
+  log: Log;
+  clock?: Clock;
+}
+
+/** Opens the reminders and puts everything on them that needs them. */
+export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
+  const { log, clock = systemClock, timeZone, powerEvents, focusPet } = given;
+  const storage = await ReminderStorage.initialize({
+    directory: join(given.userDataDirectory, 'reminders'),
+    secrets: given.secrets,
+    now: () => clock.now(),
+    onLocked: (error) => log.logError('reminders.storageLocked', error),
+    onDamage: (error, id) => log.logError('reminders.damaged', error, { id }),
+    onLateFailure: (error) => log.logError('reminders.upkeepFailed', error),
+  });
+  const notification = new ReminderNotificationPresenter({
+    ...given,
+    onError: (error, occurrenceId) => log.logError('reminders.notificationFailed', error, { occurrenceId }),
+  });
+  const delivery = new ReminderDeliveryQueue({
+    ...{ storage, notification, focusPet, powerEvents, clock, timeZone },
+    onError: (scope, error, occurrenceId) =>
+      log.logError('reminders.deliveryFailed', error, { scope, ...(occurrenceId && { occurrenceId }) }),
+  });
+  const service = new ReminderService({
+    ...{ storage, clock, timeZone },
+    onDataChanged: () => delivery.notifyDataChanged(),
+    onError: (error) => log.logError('reminders.changeFailed', error),
+  });
+  return {
+    service,
+    delivery,
+    start: () => delivery.start(),
+    async shutdown() {
+      try {
+        await delivery.shutdown();
+      } finally {
+        service.shutdown();
+        storage.shutdown();
+      }
+    },
+  };
+}
+
+/** Personal reminders as a feature that can be switched off. Its listeners stay when it goes and comes back. */
+export class PersonalRemindersAdapter extends SwitchableFeature<ReminderPort & { end(): Promise<void> }> {
+  constructor(given: {
+    createRuntime: () => ReturnType<typeof createReminderRuntime>;
+    storeNotificationPreviewEnabled: (enabled: boolean) => void;
+  }) {
+    const listeners = new Emitter<{ reminder: [ReminderEvent]; delivery: [ReminderDeliveryEvent] }>();
+    const always: Pick<ReminderPort, 'subscribeReminderEvents' | 'subscribeDeliveryEvents'> = {
+      subscribeReminderEvents: (listener) => listeners.on('reminder', listener),
+      subscribeDeliveryEvents: (listener) => listeners.on('delivery', listener),
+    };
+    super({
+      always,
+      async start() {
+        const { service, delivery, start, shutdown } = await given.createRuntime();
+        const unsubscribe = endAll(
+          service.subscribeReminderEvents((event) => listeners.emit('reminder', event)),
+          delivery.subscribeDeliveryEvents((event) => listeners.emit('delivery', event)),
+        );
+        start();
+        const here = {
+          ...always,
+          isAvailable: () => true,
+          setNotificationPreviewEnabled: async (enabled: boolean) => given.storeNotificationPreviewEnabled(enabled),
+          end() {
+            unsubscribe();
+            return shutdown();
+          },
+        };
+        return together(here, service, delivery);
+      },
+      stop: (running) => running.end(),
+    });
+  }
+}

@@ -1,0 +1,257 @@
+import { Database, type DatabaseOptions } from '../../base/database.ts';
+import {
+  occurrenceIdFor,
+  type ReconcilePlan,
+  type ReminderOccurrence,
+  ReminderRepositoryError,
+  type SchedulingReminder,
+} from './records.ts';
+import { occurrenceColumns, type Row, readOccurrence, readScheduling, selectScheduling } from './reminderRows.ts';
+import { migrateReminderSchema } from './reminderSchema.ts';
+
+export interface RepositoryOptions extends Pick<DatabaseOptions, 'path' | 'onLateFailure' | 'disk'> {
+  /** Takes each row that cannot be used, once. It is left out wherever it would stand. */
+  onDamage: (error: unknown, id: string) => void;
+}
+
+export interface ReconcileRequest {
+  now: number;
+  /** So long a claim keeps others away. */
+  claimLeaseMs: number;
+  /** What is older does not come any more. */
+  maxLatenessMs: number;
+  plans: readonly ReconcilePlan[];
+  /** The zone that the plans were made for, when it is to be remembered. */
+  timeZone?: string;
+}
+
+const selectOccurrences = `SELECT ${occurrenceColumns} FROM reminder_occurrences`;
+const isOpen = "reminder_occurrences.status IN ('pending', 'claimed')";
+const timeZoneKey = 'scheduler_time_zone';
+const iso = (instant: number) => new Date(instant).toISOString();
+
+/**
+ * When a reminder was made and last changed. A clock that ran ahead and was set back leaves both in the future, where
+ * the reminder could not come before them: then they follow the clock.
+ */
+export function stampChange(
+  { createdAt, updatedAt }: { createdAt: string; updatedAt: string },
+  now: string,
+  nextFireAtUtc: string | null,
+): { createdAt: string; updatedAt: string } {
+  const latest = updatedAt > now ? updatedAt : now;
+  if (nextFireAtUtc === null || nextFireAtUtc > latest) return { createdAt, updatedAt: latest };
+  return { createdAt: createdAt < now ? createdAt : now, updatedAt: now };
+}
+
+/** The times at which reminders come: planned, handed over and answered. Nothing here reads what they say. */
+export class OccurrenceRepository {
+  readonly #onDamage: RepositoryOptions['onDamage'];
+  readonly #damaged = new Set<string>();
+  #database: Database | undefined;
+
+  constructor({ onDamage, ...options }: RepositoryOptions) {
+    this.#onDamage = onDamage;
+    this.#database = new Database({
+      ...options,
+      migrate: migrateReminderSchema,
+      fail: (code, cause) => new ReminderRepositoryError(code, cause),
+    });
+  }
+
+  /** Every reminder that will come, the next one first. */
+  listSchedulingReminders(): SchedulingReminder[] {
+    const rows = this.open()
+      .prepare(`${selectScheduling} WHERE status = 'scheduled' ORDER BY next_fire_at_utc, created_at, id`)
+      .all();
+    return this.readable(rows, readScheduling);
+  }
+
+  listOpenOccurrences(): ReminderOccurrence[] {
+    const rows = this.open().prepare(`${selectOccurrences} WHERE ${isOpen} ORDER BY scheduled_for_utc`).all();
+    return this.readable(rows, readOccurrence);
+  }
+
+  getOccurrence(occurrenceId: string): ReminderOccurrence | null {
+    const row = this.open().prepare(`${selectOccurrences} WHERE occurrence_id = ?`).get(occurrenceId);
+    return row ? readOccurrence(row) : null;
+  }
+
+  /** What waits for the user, the oldest first. */
+  listPendingPresentations(): ReminderOccurrence[] {
+    const rows = this.open()
+      .prepare(
+        `${selectOccurrences} JOIN reminders ON id = reminder_id WHERE presentation_state = 'pending'
+          ORDER BY scheduled_for_utc, created_at, occurrence_id`,
+      )
+      .all();
+    return this.readable(rows, readOccurrence);
+  }
+
+  /**
+   * A clock that ran ahead passed over reminders that lie ahead again once it has been set back. They are planned anew.
+   */
+  recallMissedOccurrences(now: number): void {
+    const database = this.open();
+    const at = iso(now);
+    const passedOver = "status = 'missed' AND presentation_state = 'none' AND scheduled_for_utc > ?";
+    if (!database.prepare(`SELECT 1 FROM reminder_occurrences WHERE ${passedOver}`).get(at)) return;
+    database.write(() => {
+      database
+        .prepare(
+          `UPDATE reminders SET status = 'scheduled', next_fire_at_utc = due_at_utc,
+            created_at = min(created_at, ?1), updated_at = ?1
+            WHERE status = 'completed' AND due_at_utc > ?1 AND EXISTS (
+              SELECT 1 FROM reminder_occurrences WHERE reminder_id = id AND reminder_revision = revision
+                AND scheduled_for_utc = due_at_utc AND reminder_occurrences.status = 'missed')`,
+        )
+        .run(at);
+      database
+        .prepare(`DELETE FROM reminder_occurrences WHERE ${passedOver} AND snoozed_from_occurrence_id IS NULL`)
+        .run(at);
+      database.prepare(`UPDATE reminder_occurrences SET status = 'pending' WHERE ${passedOver}`).run(at);
+    });
+  }
+
+  /** Carries out the plans and claims everything that has come and is not too late. */
+  reconcileOccurrences(request: ReconcileRequest): ReminderOccurrence[] {
+    const database = this.open();
+    const { now, claimLeaseMs, maxLatenessMs, plans, timeZone } = request;
+    const at = iso(now);
+    const claimed = database.write(() => {
+      for (const plan of plans) this.#carryOut(plan, at);
+      if (timeZone !== undefined) {
+        database.prepare('INSERT OR REPLACE INTO metadata (key, value) VALUES (?, ?)').run(timeZoneKey, timeZone);
+      }
+      database.exec(
+        `UPDATE reminder_occurrences SET status = 'cancelled' WHERE ${isOpen} AND NOT EXISTS (
+          SELECT 1 FROM reminders WHERE id = reminder_id AND revision = reminder_revision AND status <> 'cancelled')`,
+      );
+      database
+        .prepare(`UPDATE reminder_occurrences SET status = 'missed' WHERE ${isOpen} AND scheduled_for_utc < ?`)
+        .run(iso(now - maxLatenessMs));
+      // A claim from the future was made before the clock was set back, and would hold for who knows how long.
+      return database
+        .prepare(
+          `UPDATE reminder_occurrences SET status = 'claimed', claimed_at = ?1 WHERE ${isOpen}
+            AND scheduled_for_utc <= ?1 AND (claimed_at IS NULL OR claimed_at <= ?2 OR claimed_at > ?1)
+            RETURNING ${occurrenceColumns}`,
+        )
+        .all(at, iso(now - claimLeaseMs));
+    });
+    const key = ({ scheduledForUtc, occurrenceId }: ReminderOccurrence) => scheduledForUtc + occurrenceId;
+    return this.readable(claimed, readOccurrence).sort((a, b) => (key(a) < key(b) ? -1 : 1));
+  }
+
+  markOccurrenceDelivered(occurrenceId: string, claimedAt: string, deliveredAt: string): boolean {
+    return this.#change(
+      "UPDATE reminder_occurrences SET status = 'delivered', delivered_at = max(?, claimed_at) WHERE occurrence_id = ? AND status = 'claimed' AND claimed_at = ?",
+      ...[deliveredAt, occurrenceId, claimedAt],
+    );
+  }
+
+  /** From now on it waits for the user, also after a crash. */
+  queueOccurrencePresentation(occurrenceId: string, claimedAt: string, queuedAt: string): boolean {
+    return this.#change(
+      "UPDATE reminder_occurrences SET presentation_state = 'pending', queued_at = ? WHERE occurrence_id = ? AND status = 'claimed' AND claimed_at = ? AND presentation_state = 'none'",
+      ...[queuedAt, occurrenceId, claimedAt],
+    );
+  }
+
+  closeOccurrencePresentation(occurrenceId: string, closedAt: string): boolean {
+    return this.#change(
+      "UPDATE reminder_occurrences SET presentation_state = 'closed', presentation_closed_at = ? WHERE occurrence_id = ? AND presentation_state = 'pending'",
+      ...[closedAt, occurrenceId],
+    );
+  }
+
+  /** The answer "later": what waits for the user comes again then. */
+  createSnoozeOccurrence(source: ReminderOccurrence, scheduledFor: number, closedAt: number): ReminderOccurrence {
+    const database = this.open();
+    const { occurrenceId: sourceId, reminderId, reminderRevision } = source;
+    const scheduledForUtc = iso(scheduledFor);
+    const occurrenceId = occurrenceIdFor(reminderId, reminderRevision, scheduledForUtc);
+    database.write(() => {
+      const reminder = database
+        .prepare("SELECT 1 FROM reminders WHERE id = ? AND revision = ? AND status <> 'cancelled'")
+        .get(reminderId, reminderRevision);
+      if (!reminder || !this.closeOccurrencePresentation(sourceId, iso(closedAt))) {
+        throw new ReminderRepositoryError('revision-conflict');
+      }
+      const known = database
+        .prepare('SELECT 1 FROM reminder_occurrences WHERE occurrence_id = ? OR snoozed_from_occurrence_id = ?')
+        .get(occurrenceId, sourceId);
+      if (known) throw new ReminderRepositoryError('already-exists');
+      database
+        .prepare(
+          `INSERT INTO reminder_occurrences (occurrence_id, reminder_id, reminder_revision, scheduled_for_utc, status,
+            snoozed_from_occurrence_id) VALUES (?, ?, ?, ?, 'pending', ?)`,
+        )
+        .run(occurrenceId, reminderId, reminderRevision, scheduledForUtc, sourceId);
+    });
+    return this.getOccurrence(occurrenceId)!;
+  }
+
+  /** The zone that daily reminders were last planned for. */
+  getPlannedTimeZone(): string | null {
+    const row = this.open().prepare('SELECT value FROM metadata WHERE key = ?').get(timeZoneKey);
+    return row ? String(row.value) : null;
+  }
+
+  close(): void {
+    const database = this.#database;
+    this.#database = undefined;
+    database?.close();
+  }
+
+  protected open(): Database {
+    if (!this.#database) throw new ReminderRepositoryError('closed');
+    return this.#database;
+  }
+
+  /** One damaged row must not hide the others. */
+  protected readable<Value>(rows: readonly Row[], read: (row: Row) => Value): Value[] {
+    return rows.flatMap((row) => {
+      try {
+        return [read(row)];
+      } catch (error) {
+        if (!(error instanceof ReminderRepositoryError)) throw error;
+        const id = String(row.occurrenceId ?? row.id);
+        if (!this.#damaged.has(id)) this.#onDamage(error, id);
+        this.#damaged.add(id);
+        return [];
+      }
+    });
+  }
+
+  #carryOut({ reminder, dueAtUtc, nextFireAtUtc }: ReconcilePlan, now: string): void {
+    const database = this.open();
+    const { id, revision } = reminder;
+    const { createdAt, updatedAt } = stampChange(reminder, now, nextFireAtUtc);
+    const { changes } = database
+      .prepare(
+        `UPDATE reminders SET status = ?, next_fire_at_utc = ?, created_at = ?, updated_at = ?
+          WHERE id = ? AND status = 'scheduled' AND revision = ? AND next_fire_at_utc = ?`,
+      )
+      .run(
+        ...[nextFireAtUtc ? 'scheduled' : 'completed', nextFireAtUtc, createdAt, updatedAt],
+        ...[id, revision, reminder.nextFireAtUtc],
+      );
+    if (changes === 0 || dueAtUtc === null) return;
+    // There is one already when the clock was set back, or when the user put an earlier one off until now.
+    database
+      .prepare(
+        `INSERT INTO reminder_occurrences (occurrence_id, reminder_id, reminder_revision, scheduled_for_utc, status)
+          VALUES (?, ?, ?, ?, 'pending') ON CONFLICT DO NOTHING`,
+      )
+      .run(occurrenceIdFor(id, revision, dueAtUtc), id, revision, dueAtUtc);
+  }
+
+  #change(sql: string, ...values: string[]): boolean {
+    return (
+      this.open()
+        .prepare(sql)
+        .run(...values).changes !== 0
+    );
+  }
+}

@@ -1,0 +1,55 @@
+import type { ReminderRecord } from '../../../shared/reminders.ts';
+import { StoreError } from '../../base/database.ts';
+
+type ReminderRepositoryErrorCode =
+  | 'invalid-input'
+  | 'not-found'
+  | 'revision-conflict'
+  | 'already-exists'
+  | 'integrity-failed'
+  | 'storage-failed'
+  | 'unsupported-schema'
+  | 'closed';
+
+export class ReminderRepositoryError extends StoreError<ReminderRepositoryErrorCode> {
+  override readonly name = 'ReminderRepositoryError';
+
+  constructor(code: ReminderRepositoryErrorCode, cause?: unknown) {
+    super('提醒存储错误：', code, cause);
+  }
+}
+
+/** A reminder without its words: all that planning needs. */
+export type SchedulingReminder = Omit<ReminderRecord, 'text' | 'textUnreadable' | 'status' | 'nextFireAtUtc'> & {
+  nextFireAtUtc: string;
+};
+
+export const occurrenceStatuses = ['pending', 'claimed', 'delivered', 'missed', 'cancelled'] as const;
+export const presentationStates = ['none', 'pending', 'closed'] as const;
+
+/** One time at which a reminder comes. */
+export interface ReminderOccurrence {
+  occurrenceId: string;
+  reminderId: string;
+  reminderRevision: number;
+  scheduledForUtc: string;
+  /** Claimed: it is being handed over, and tried again if that fails. */
+  status: (typeof occurrenceStatuses)[number];
+  claimedAt: string | null;
+  snoozedFromOccurrenceId: string | null;
+  /** Whether it waits for an answer in the pet's bubble. */
+  presentationState: (typeof presentationStates)[number];
+  queuedAt: string | null;
+}
+
+export const occurrenceIdFor = (reminderId: string, revision: number, scheduledForUtc: string): string =>
+  `occ:${reminderId}:${revision}:${scheduledForUtc}`;
+
+/** What a pass does with one reminder, unless somebody has changed it since the plan was made. */
+export interface ReconcilePlan {
+  reminder: SchedulingReminder;
+  /** The time that has come, if one has. */
+  dueAtUtc: string | null;
+  /** None when it is over. */
+  nextFireAtUtc: string | null;
+}

@@ -1,0 +1,41 @@
+import {
+  type EncryptedField,
+  FieldCipher,
+  FieldCipherError,
+  type FieldCipherReason,
+  type Place,
+} from '../../base/fieldCipher.ts';
+
+export class ReminderCryptoError extends FieldCipherError {
+  override readonly name = 'ReminderCryptoError';
+
+  constructor(reason: FieldCipherReason, cause?: unknown) {
+    super('提醒内容加密错误：', reason, cause);
+  }
+}
+
+/** Part of every sealed text: with another one no stored reminder opens any more. */
+const reminderTextAad =
+  (reminderId: string): Place =>
+  (version) => ['vantrel-reminder', version, reminderId, 'text'];
+
+/** Seals what the user wants to be reminded of, each text bound to its reminder. */
+export class ReminderTextCipher {
+  readonly #cipher: FieldCipher;
+
+  constructor(key: Uint8Array) {
+    this.#cipher = new FieldCipher(key, (reason, cause) => new ReminderCryptoError(reason, cause));
+  }
+
+  encryptText(reminderId: string, text: string): EncryptedField {
+    return this.#cipher.seal(text, reminderTextAad(reminderId));
+  }
+
+  decryptText(reminderId: string, encrypted: EncryptedField): string {
+    return this.#cipher.unseal(encrypted, reminderTextAad(reminderId));
+  }
+
+  destroy(): void {
+    this.#cipher.destroy();
+  }
+}

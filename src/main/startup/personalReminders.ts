@@ -1,0 +1,24 @@
+import { createReminderRuntime, PersonalRemindersAdapter } from '../reminders/personalRemindersAdapter.ts';
+import type { Application } from './application.ts';
+
+/** Reminders come by notification, which leads to the pet. */
+export function connectPersonalReminders(application: Application): PersonalRemindersAdapter {
+  const { desktop, log, config, pet, getLanguage } = application;
+  const { app, safeStorage, powerMonitor, notifications } = desktop;
+  return new PersonalRemindersAdapter({
+    createRuntime: () =>
+      createReminderRuntime({
+        userDataDirectory: app.getPath('userData'),
+        secrets: safeStorage,
+        timeZone: () => app.getSystemTimeZone(),
+        powerEvents: powerMonitor,
+        notifications,
+        focusPet: () => pet.createPetWindow(),
+        getLanguage,
+        getPetName: () => config.getPetName(),
+        getPreviewEnabled: () => config.getPublicConfig().reminderNotificationPreviewEnabled,
+        log,
+      }),
+    storeNotificationPreviewEnabled: (enabled) => config.storeNotificationPreviewEnabled(enabled),
+  });
+}

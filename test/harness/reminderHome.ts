@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createReminderRuntime, type ReminderRuntimeNeeds } from '../../src/main/reminders/personalRemindersAdapter.ts';
+import { ManualClock } from '../../src/shared/clock.ts';
+import { Emitter } from '../../src/shared/emitter.ts';
+import { MemoryNotifications } from '../../src/shell/memory/notifications.ts';
+import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
+
+/** A machine for tests, on which the reminders start and end as often as one likes. */
+export class ReminderHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'reminders-'));
+  readonly clock = new ManualClock(Date.parse('2027-03-10T01:00:00.000Z'));
+  readonly secrets = new MemorySecrets();
+  readonly notifications = new MemoryNotifications();
+  readonly power = new Emitter<{ resume: []; 'unlock-screen': [] }>();
+  /** What went into the log. */
+  readonly troubles: [event: string, error: unknown, details?: Record<string, unknown>][] = [];
+  timeZone = 'Asia/Shanghai';
+  showsWords = false;
+  petCalls = 0;
+
+  async start(changes: Partial<ReminderRuntimeNeeds> = {}) {
+    const runtime = await createReminderRuntime({
+      userDataDirectory: this.folder,
+      secrets: this.secrets,
+      timeZone: () => this.timeZone,
+      powerEvents: this.power,
+      notifications: this.notifications,
+      focusPet: () => this.petCalls++,
+      getLanguage: () => 'en',
+      getPetName: () => 'Momo',
+      getPreviewEnabled: () => this.showsWords,
+      log: { logInfo: () => {}, logError: (...trouble) => this.troubles.push(trouble) },
+      clock: this.clock,
+      ...changes,
+    });
+    runtime.start();
+    await runtime.delivery.notifyDataChanged();
+    return runtime;
+  }
+
+  delete(): void {
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+}
+
+export type ReminderRuntime = Awaited<ReturnType<ReminderHome['start']>>;
