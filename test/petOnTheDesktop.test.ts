@@ -87,12 +87,17 @@ test.each([1, 2])('what moves on the transparent window leaves nothing behind (%
     const start = 3 * scale * ((y + 10) * width + x + column);
     return [...pixels.subarray(start, start + 3)];
   };
+  const becomes = (column: number, colour: number[]) =>
+    until(`column ${column} to be ${colour}`, async () => isDeepStrictEqual(await painted(column), colour));
   const clear = await painted(10);
-  await window.evaluate(`new Promise((drawn) => {
-    const box = document.createElement('div');
+  const red = [255, 0, 0];
+  await window.evaluate(`(() => {
+    window.box = document.createElement('div');
     box.style.cssText = 'position:fixed;left:0;top:0;width:40px;height:20px;background:#f00';
     document.body.append(box);
-    setTimeout(() => { box.style.left = '270px'; setTimeout(drawn, 500); }, 500);
-  })`);
-  expect([await painted(290), await painted(10)]).toEqual([[255, 0, 0], clear]);
+  })()`);
+  await becomes(10, red);
+  await window.evaluate(`void (box.style.left = '270px')`);
+  await becomes(290, red);
+  await becomes(10, clear);
 });

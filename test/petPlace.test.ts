@@ -120,7 +120,7 @@ test('a thrown pet flies off the screen and comes home to its edge', async () =>
     })()`);
     return flight.release.kind === 'toss' && { home, flight };
   };
-  const { home, flight } = await until('the pet to be thrown', throwIt, { patience: 60_000 });
+  const { home, flight } = await until('the pet to be thrown', throwIt);
   expect(flight.phases).toEqual(['lifted', 'outbound', 'vanished', 'edge-peek', 'returning', 'settling', 'idle']);
   expect(await window.evaluate('api.getPetWindowState()')).toEqual(home.state);
   const { x, y } = await window.bounds();

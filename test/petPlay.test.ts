@@ -67,7 +67,7 @@ test('each game is played from the press to the end, and the pet is home again',
     await until('the pet to take the mouse that rests on it', async () => !(await window.report()).clickThrough);
   }
   expect(played.toSorted()).toEqual([...longPressModeIds].sort());
-}, 120_000);
+});
 
 test('a shaken pet reacts, in pictures of its own too, and then is its old self', async () => {
   const pet = await startPet();

@@ -17,6 +17,7 @@ async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
 /** Opens the composer with the keyboard alone, when it has folded after what was said last. */
 async function openComposer(pet: Pet): Promise<void> {
   const page = await pet.window('pet');
+  await pet.hand.takeUp('^Vantrel Pal$');
   await page.see({ css: '.dock-launcher' });
   const focus = () =>
     page.evaluate<string>(`(() => {

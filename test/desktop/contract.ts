@@ -131,6 +131,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     window.showInactive();
     // A desktop waits a second for a window manager before it believes in a move of the user.
     await wait(1300);
+    await until('all that happened', () => events.length >= 7);
     expect(window.getBounds()).toEqual({ x: 300, y: 319, width: 300, height: 200 });
     expect(events).toEqual(['show', 'move', 'resize', 'hide', 'move', 'resize', 'show']);
   });

@@ -1,10 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** Asks again and again until there is an answer. The error says what was waited for. */
+/**
+ * Asks again and again until there is an answer. The error says what was waited
+ * for. On a machine that many share, everything takes several times as long.
+ */
 export async function until<Answer>(
   what: string,
   ask: () => Promise<Answer | null | undefined | false> | Answer | null | undefined | false,
-  { patience = 15_000, pause = 30 } = {},
+  { patience = 45_000, pause = 30 } = {},
 ): Promise<Answer> {
   for (const end = Date.now() + patience; ; await sleep(pause)) {
     const answer = await ask();
