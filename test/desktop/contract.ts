@@ -149,6 +149,10 @@ export function desktopContract(open: () => Promise<Trial>): void {
     await until('the first window to lose it', () => !first.window.isFocused());
     second.window.hide();
     await until('a hidden window to lose it', () => !second.window.isFocused());
+    await until('the first window to have it back', () => first.window.isFocused());
+    second.window.showInactive();
+    await settled();
+    expect([first.window.isFocused(), second.window.isFocused()]).toEqual([true, false]);
     expect(first.events.slice(0, 3)).toEqual(['show', 'focus', 'blur']);
     expect(second.events.slice(0, 2)).toEqual(['show', 'focus']);
   });

@@ -16,6 +16,8 @@ export class MemoryWindows implements Windows {
   readonly open: MemoryWindow[] = [];
   readonly #surroundings: Surroundings;
   #lastId = 0;
+  /** Those that had the focus, the last one at the end. */
+  #order: MemoryWindow[] = [];
   #focused: MemoryWindow | undefined;
 
   constructor(surroundings: Surroundings) {
@@ -52,10 +54,17 @@ export class MemoryWindows implements Windows {
     const before = this.#focused;
     if (before === window) return;
     this.#focused = window;
+    if (window) this.#order = [...this.#order.filter((one) => one !== window), window];
     queueMicrotask(() => {
       before?.emit('blur');
       window?.emit('focus');
     });
+  }
+
+  /** The focus of a window that goes falls to the one that had it before, unless it belongs in no taskbar. */
+  passFocusOn(from: MemoryWindow): void {
+    if (!this.hasFocus(from)) return;
+    this.setFocus(this.#order.findLast((one) => one !== from && one.isVisible() && !one.options.skipTaskbar));
   }
 
   hasFocus(window: MemoryWindow): boolean {
@@ -118,7 +127,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
 
   destroy(): void {
     if (this.#destroyed) return;
-    this.#loseFocus();
+    this.#desk.passFocusOn(this);
     this.#destroyed = true;
     this.#announce('closed');
   }
@@ -190,11 +199,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
     if (visible === this.#visible || this.#destroyed) return;
     this.#visible = visible;
     this.#announce(visible ? 'show' : 'hide');
-    if (!visible) this.#loseFocus();
-  }
-
-  #loseFocus(): void {
-    if (this.isFocused()) this.#desk.setFocus(undefined);
+    if (!visible) this.#desk.passFocusOn(this);
   }
 
   /** After the call that caused it, as from a real desktop. */
