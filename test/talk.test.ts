@@ -19,6 +19,8 @@ async function openComposer(pet: Pet): Promise<void> {
   const page = await pet.window('pet');
   await pet.hand.takeUp('^Vantrel Pal$');
   await page.see({ css: '.dock-launcher' });
+  // The pet leaves the keyboard to whoever has it.
+  await pet.hand.takeUp('^Vantrel Pal$');
   const focus = () =>
     page.evaluate<string>(`(() => {
       const { activeElement: at } = document;
