@@ -27,6 +27,8 @@ export interface Disk {
   rename(from: string, to: string): void;
   /** A missing file is fine. */
   remove(path: string): void;
+  /** With all that is in it. A missing folder is fine. */
+  removeFolder(path: string): void;
 }
 
 const isWindows = process.platform === 'win32';
@@ -55,4 +57,5 @@ export const systemDisk: Disk = {
   flush: (path) => flush(path, 'r+'),
   rename: renameSync,
   remove: (path) => rmSync(path, { force: true }),
+  removeFolder: (path) => rmSync(path, { force: true, recursive: true }),
 };

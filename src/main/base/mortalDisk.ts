@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
 /**
@@ -69,6 +69,16 @@ export class MortalDisk implements Disk {
 
   remove(path: string): void {
     this.#step('remove', [path], () => systemDisk.remove(path));
+  }
+
+  removeFolder(path: string): void {
+    const one = () => readdirSync(path).slice(0, 1);
+    this.#step(
+      'removeFolder',
+      [path],
+      () => systemDisk.removeFolder(path),
+      () => systemDisk.exists(path) && one().forEach((name) => void systemDisk.removeFolder(join(path, name))),
+    );
   }
 
   #step(name: string, paths: string[], whole: () => void, half?: () => void): void {

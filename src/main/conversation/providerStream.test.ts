@@ -15,7 +15,11 @@ beforeEach(() => {
   provider.reply = { text: ['绒绒', '团🌱'] };
 });
 
-async function ask(format: 'openai' | 'anthropic', changes: Partial<ProviderChatRequest> = {}) {
+async function ask(
+  format: 'openai' | 'anthropic',
+  changes: Partial<ProviderChatRequest> = {},
+  listener: (piece: string) => void = () => {},
+) {
   const pieces: string[] = [];
   const request: ProviderChatRequest = {
     providerId: 'p',
@@ -31,7 +35,11 @@ async function ask(format: 'openai' | 'anthropic', changes: Partial<ProviderChat
     signal: new AbortController().signal,
     ...changes,
   };
-  const error = await streamChat(request, (piece) => pieces.push(piece)).then(
+  const hear = (piece: string) => {
+    pieces.push(piece);
+    listener(piece);
+  };
+  const error = await streamChat(request, hear).then(
     () => undefined,
     (reason: unknown) => (reason instanceof AppError ? reason.payload : String(reason)),
   );
@@ -105,9 +113,8 @@ test('a key never goes to a wrong address', async () => {
 test('an aborted stream ends at once, and so does one whose listener fails', async () => {
   provider.reply = { text: ['a'], end: 'stall' };
   const controller = new AbortController();
-  const waiting = ask('openai', { signal: controller.signal });
-  setTimeout(() => controller.abort(), 50);
-  expect(await waiting).toEqual({ pieces: ['a'], error: expect.stringContaining('AbortError') });
+  const aborted = ask('openai', { signal: controller.signal }, () => setTimeout(() => controller.abort()));
+  expect(await aborted).toEqual({ pieces: ['a'], error: expect.stringContaining('AbortError') });
   const full = new AppError('REPLY_TOO_LONG');
   const request = {
     providerId: 'p',

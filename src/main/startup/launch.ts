@@ -1,9 +1,10 @@
 import { systemClock } from '../../shared/clock.ts';
 import type { App, Desktop } from '../../shell/desktop.ts';
+import type { Environment } from '../base/userEnvironment.ts';
 import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { DiagnosticLog, detectPriorLaunch } from '../diagnosticLog/diagnosticLog.ts';
 import { composeApplication } from './application.ts';
-import { type Environment, prepareRun } from './run.ts';
+import { prepareRun } from './run.ts';
 import { StartSequence } from './startSequence.ts';
 import { startSteps } from './steps.ts';
 

@@ -1,5 +1,5 @@
 import { setGlobalProxyFromEnv } from 'node:http';
-import type { Environment } from './run.ts';
+import type { Environment } from '../base/userEnvironment.ts';
 
 /** What runs on this machine is always asked directly: no proxy can reach it. */
 const thisMachine = ['localhost', '127.0.0.1', '::1', '[::1]'];

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { Desktop } from '../../shell/desktop.ts';
-
-export type Environment = Readonly<Record<string, string | undefined>>;
+import type { Environment } from '../base/userEnvironment.ts';
 
 /** How this run differs from that of an ordinary user. */
 export interface Run {

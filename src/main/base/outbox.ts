@@ -1,0 +1,193 @@
+import { constants } from 'node:fs';
+import { lstat, open, opendir, unlink } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { parseJson } from '../../shared/json.ts';
+
+/** Files of one pass; the others wait for the next. */
+const batchSize = 100;
+const limitBytes = 16_384;
+// A link is not followed, and a pipe does not keep us waiting.
+const safely = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+
+export interface WaitingEvent<Event> {
+  path: string;
+  event: Event;
+  /** When its file was written, by the clock of the disk. */
+  writtenAt: number;
+}
+
+export interface OutboxOptions<Event> {
+  /** The first is our own, the others belong to applications. */
+  folders: readonly string[];
+  /** Which files are events. All others stay as they are. */
+  names: RegExp;
+  /** Throws for a record that is none. */
+  parse: (record: unknown) => Event;
+  /**
+   * Answers whether the event changed anything. Its file goes, whatever the answer is or when this fails; only after a
+   * failure with the `runtimeCode` or `code` DEPENDENCY_UNAVAILABLE it is tried again.
+   */
+  apply: (waiting: WaitingEvent<Event>) => boolean | Promise<boolean>;
+  /** The event has changed something, and its file is gone. */
+  onApplied: (waiting: WaitingEvent<Event>) => void;
+  /** For applications, whose panels show it: a file was no event, or its event could not be applied. */
+  onInvalid?: () => void;
+  /**
+   * For applications: the oldest files come first, and those read together are applied in this order. Without it files
+   * come as the folder lists them, which is how agents are read.
+   */
+  order?: (a: WaitingEvent<Event>, b: WaitingEvent<Event>) => number;
+  /** For applications: a folder has to be a real one. Agents take a link that the user has put there. */
+  refusesLinks?: boolean;
+  /** For applications: one of the other folders cannot be used. Told once for each; the rest goes on. */
+  onUnusable?: (folder: string, error: unknown) => void;
+}
+
+interface Folder {
+  path: string;
+  /** When it changed last, as far as it was looked through with nothing left in it. */
+  seen: bigint | undefined;
+  isQuiet: boolean;
+}
+
+const errorCode = (error: unknown) => (error as { code?: unknown } | null)?.code;
+const isMissing = (error: unknown) => errorCode(error) === 'ENOENT';
+const mustWait = (error: unknown) =>
+  errorCode(error) === 'DEPENDENCY_UNAVAILABLE' ||
+  (error as { runtimeCode?: unknown } | null)?.runtimeCode === 'DEPENDENCY_UNAVAILABLE';
+
+/** Folders into which other programs drop events, each as one small file that was renamed to its final name. */
+export class Outbox<Event> {
+  readonly #options: OutboxOptions<Event>;
+  readonly #folders: Folder[];
+  /** Files that were found in the right order, for as long as it takes to read them. */
+  #found: string[] = [];
+  /** Events that nobody could take yet. They take no other's place in a pass. */
+  readonly #kept = new Set<string>();
+  /** What cannot be deleted, such as a folder with the name of an event. */
+  readonly #stuck = new Set<string>();
+  readonly #unusable = new Set<string>();
+
+  constructor(options: OutboxOptions<Event>) {
+    this.#options = options;
+    this.#folders = options.folders.map((path) => ({ path, seen: undefined, isQuiet: false }));
+  }
+
+  /** Reads a limited number of events. Answers whether more are waiting. One pass at a time; never fails. */
+  async pass(): Promise<boolean> {
+    let fresh: string[];
+    try {
+      fresh = await this.#next();
+    } catch {
+      return false;
+    }
+    const waiting: WaitingEvent<Event>[] = [];
+    // The kept ones are older.
+    for (const path of [...[...this.#kept].slice(0, batchSize), ...fresh]) {
+      const one = await this.#read(path);
+      if (one) waiting.push(one);
+    }
+    if (this.#options.order) waiting.sort(this.#options.order);
+    for (const one of waiting) await this.#apply(one);
+    return fresh.length === batchSize;
+  }
+
+  async #next(): Promise<string[]> {
+    if (this.#found.length === 0) {
+      for (const folder of this.#folders) {
+        try {
+          this.#found.push(...(await this.#list(folder)));
+        } catch (error) {
+          if (folder === this.#folders[0] || !this.#options.onUnusable) throw error;
+          if (!this.#unusable.has(folder.path)) this.#options.onUnusable(folder.path, error);
+          this.#unusable.add(folder.path);
+        }
+      }
+      if (this.#options.order) this.#found = await oldestFirst(this.#found);
+    }
+    return this.#found.splice(0, batchSize);
+  }
+
+  /** A folder that did not change since it was looked through is not looked through again. */
+  async #list(folder: Folder): Promise<string[]> {
+    const { names, order, refusesLinks = false } = this.#options;
+    const state = await lstat(folder.path, { bigint: true }).catch((error) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+    if (!state) return [];
+    if (refusesLinks && !state.isDirectory()) throw new Error('The outbox is no real folder');
+    // Two changes within one tick of the disk's clock look like one: the second look is the one that counts.
+    const isUnchanged = folder.seen === state.mtimeNs && state.isDirectory();
+    if (isUnchanged && folder.isQuiet) return [];
+    const paths: string[] = [];
+    for await (const { name } of await opendir(folder.path, { bufferSize: 256 })) {
+      const path = join(folder.path, name);
+      if (!names.test(name) || this.#kept.has(path) || this.#stuck.has(path)) continue;
+      paths.push(path);
+      if (!order && paths.length === batchSize) break;
+    }
+    folder.isQuiet = isUnchanged && paths.length === 0;
+    folder.seen = state.mtimeNs;
+    return paths;
+  }
+
+  async #read(path: string): Promise<WaitingEvent<Event> | undefined> {
+    try {
+      const file = await open(path, safely);
+      try {
+        const state = await file.stat();
+        if (!state.isFile() || state.size > limitBytes) throw new Error('Not an event');
+        const event = this.#options.parse(parseJson(await file.readFile('utf8')));
+        return { path, event, writtenAt: state.mtimeMs };
+      } finally {
+        await file.close();
+      }
+    } catch (error) {
+      if (isMissing(error)) this.#kept.delete(path);
+      else await this.#reject(path);
+      return undefined;
+    }
+  }
+
+  async #apply(waiting: WaitingEvent<Event>): Promise<void> {
+    const { path } = waiting;
+    try {
+      const hasChanged = await this.#options.apply(waiting);
+      if (!(await this.#remove(path))) this.#options.onInvalid?.();
+      else if (hasChanged) this.#options.onApplied(waiting);
+    } catch (error) {
+      this.#kept.delete(path);
+      // At the end of the line.
+      if (mustWait(error)) this.#kept.add(path);
+      else await this.#reject(path);
+    }
+  }
+
+  async #reject(path: string): Promise<void> {
+    await this.#remove(path);
+    this.#options.onInvalid?.();
+  }
+
+  /** Whether it is gone, by whomever. */
+  async #remove(path: string): Promise<boolean> {
+    this.#kept.delete(path);
+    try {
+      await unlink(path);
+    } catch (error) {
+      if (!isMissing(error)) this.#stuck.add(path);
+    }
+    return !this.#stuck.has(path);
+  }
+}
+
+async function oldestFirst(paths: readonly string[]): Promise<string[]> {
+  const files: { path: string; name: string; at: number }[] = [];
+  for (const path of paths) {
+    const state = await lstat(path).catch(() => undefined);
+    if (state) files.push({ path, name: basename(path), at: state.mtimeMs });
+  }
+  const byText = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+  files.sort((a, b) => a.at - b.at || byText(a.name, b.name) || byText(a.path, b.path));
+  return files.map(({ path }) => path);
+}

@@ -1,0 +1,157 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Off } from '../../shared/emitter.ts';
+import { type Environment, userEnvironment } from './userEnvironment.ts';
+
+/** A tool that was asked to end gets this long for it. */
+const graceMs = 500;
+const isWindows = process.platform === 'win32';
+
+export interface ToolStart {
+  /** Laid over the environment that the user's own programs have. */
+  environment?: Environment;
+  folder?: string;
+}
+
+export interface ToolRun extends ToolStart {
+  timeLimitMs: number;
+  /** Counts what it says and what it complains about together. */
+  outputLimitBytes: number;
+  signal?: AbortSignal;
+}
+
+type Reason = 'not started' | 'failed' | 'too slow' | 'too much output' | 'cancelled';
+
+/** Says what happened and not what the tool was given or answered, which may be the user's. */
+export class ToolError extends Error {
+  override readonly name = 'ToolError';
+  readonly reason: Reason;
+  /** 'ENOENT' when there is no such tool. */
+  readonly code: string | undefined;
+  readonly output: string;
+  readonly complaints: string;
+
+  constructor(reason: Reason, given: { code?: string; output?: string; complaints?: string } = {}) {
+    super(`The tool: ${reason}`);
+    this.reason = reason;
+    this.code = given.code;
+    this.output = given.output ?? '';
+    this.complaints = given.complaints ?? '';
+  }
+}
+
+/**
+ * Starts other programs for one feature, always with a list of arguments and never through a shell.
+ */
+export class OutsideTools {
+  readonly #environment: Environment;
+  readonly #running = new Map<ChildProcess, (reason: Reason) => void>();
+  #isClosed = false;
+
+  /** `switches`: what makes the own executable run a script, which no other program may inherit. */
+  constructor(given: { environment: Environment; switches?: readonly string[] }) {
+    this.#environment = userEnvironment(given.environment, given.switches);
+  }
+
+  /** Waits for the tool and answers what it said. Anything but a good end within the limits is a `ToolError`. */
+  async run(command: string, given: readonly string[], options: ToolRun): Promise<string> {
+    const { timeLimitMs, outputLimitBytes, signal } = options;
+    if (this.#isClosed || signal?.aborted) throw new ToolError('cancelled');
+    // A group of its own, so that what the tool has started ends with it.
+    const tool = this.#spawn(command, given, options, { detached: !isWindows, stdio: ['ignore', 'pipe', 'pipe'] });
+    const said = { output: [] as Buffer[], complaints: [] as Buffer[] };
+    const text = (chunks: Buffer[]) => Buffer.concat(chunks).toString('utf8');
+    let bytes = 0;
+    let stopped: Reason | undefined;
+    let kill: NodeJS.Timeout | undefined;
+
+    const stop = (reason: Reason) => {
+      if (stopped) return;
+      stopped = reason;
+      endGroup(tool, 'SIGTERM');
+      kill = setTimeout(() => endGroup(tool, 'SIGKILL'), graceMs);
+    };
+    const listen = (name: keyof typeof said) => (chunk: Buffer) => {
+      bytes += chunk.length;
+      if (bytes > outputLimitBytes) stop('too much output');
+      else said[name].push(chunk);
+    };
+    tool.stdout?.on('data', listen('output'));
+    tool.stderr?.on('data', listen('complaints'));
+    const cancel = () => stop('cancelled');
+    signal?.addEventListener('abort', cancel, { once: true });
+    const slow = setTimeout(() => stop('too slow'), timeLimitMs);
+    this.#running.set(tool, stop);
+    try {
+      const { code, error } = await ended(tool);
+      const answer = { output: text(said.output), complaints: text(said.complaints) };
+      if (stopped) throw new ToolError(stopped, answer);
+      if (error) throw new ToolError('not started', { code: error.code });
+      if (code !== 0) throw new ToolError('failed', answer);
+      return answer.output;
+    } finally {
+      clearTimeout(slow);
+      clearTimeout(kill);
+      tool.stdout?.destroy();
+      tool.stderr?.destroy();
+      if (stopped) endGroup(tool, 'SIGKILL');
+      signal?.removeEventListener('abort', cancel);
+      this.#running.delete(tool);
+    }
+  }
+
+  /** Starts a program that lives on without us. Waits until it has started. */
+  launch(command: string, given: readonly string[], options: ToolStart = {}): Promise<void> {
+    const program = this.#spawn(command, given, options, { detached: true, stdio: 'ignore' });
+    return new Promise((resolve, reject) => {
+      program.on('error', (error: NodeJS.ErrnoException) => reject(new ToolError('not started', { code: error.code })));
+      program.on('spawn', () => {
+        program.unref();
+        resolve();
+      });
+    });
+  }
+
+  /** The process groups of the tools that run (on Windows the processes), for whoever looks for the user's own. */
+  get groups(): ReadonlySet<number> {
+    return new Set([...this.#running.keys()].flatMap(({ pid }) => pid ?? []));
+  }
+
+  /** Ends what runs; nothing new starts. What was launched stays. */
+  readonly close: Off = () => {
+    this.#isClosed = true;
+    for (const stop of this.#running.values()) stop('cancelled');
+  };
+
+  #spawn(
+    command: string,
+    given: readonly string[],
+    { environment, folder }: ToolStart,
+    options: { detached: boolean; stdio: 'ignore' | ('ignore' | 'pipe')[] },
+  ): ChildProcess {
+    return spawn(command, given, {
+      ...options,
+      cwd: folder,
+      env: { ...this.#environment, ...environment },
+      windowsHide: !options.detached,
+    });
+  }
+}
+
+/** What the tool has left behind may hold its output open: a moment after its end it has said all that counts. */
+function ended(tool: ChildProcess): Promise<{ code?: number | null; error?: NodeJS.ErrnoException }> {
+  return new Promise((resolve) => {
+    tool.on('error', (error) => resolve({ error }));
+    tool.on('close', (code) => resolve({ code }));
+    tool.on('exit', (code) => setTimeout(() => resolve({ code }), graceMs).unref());
+  });
+}
+
+function endGroup(tool: ChildProcess, signal: NodeJS.Signals): void {
+  if (tool.pid === undefined) return;
+  try {
+    if (isWindows) tool.kill(signal);
+    else process.kill(-tool.pid, signal);
+  } catch {
+    // It has ended by itself.
+  }
+}
