@@ -28,7 +28,8 @@ export interface Trial {
   /** The user gives the primary display another size. */
   resizeDisplay(size: Size): Promise<void>;
   clickTray(): Promise<void>;
-  openTray(): Promise<void>;
+  /** As soon as its menu has such an entry. */
+  openTray(label: string): Promise<void>;
   /** In the menu that was opened last. */
   chooseInTray(label: string): Promise<void>;
   /** The newest one. */
@@ -271,13 +272,13 @@ export function desktopContract(open: () => Promise<Trial>): void {
     tray.setToolTip('Trial');
     tray.setContextMenu([choose('Feed_me'), { type: 'separator' }, choose('Pat')]);
     await trial.clickTray();
-    await trial.openTray();
+    await trial.openTray('Feed_me');
     await trial.chooseInTray('Feed_me');
     tray.setContextMenu([choose('Good night')]);
-    await trial.openTray();
+    await trial.openTray('Good night');
     await trial.chooseInTray('Good night');
     // What the user sees is what the user gets, whatever stands there by now.
-    await trial.openTray();
+    await trial.openTray('Good night');
     tray.setContextMenu([choose('Quit')]);
     await settled();
     await trial.chooseInTray('Good night');

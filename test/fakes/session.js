@@ -76,19 +76,26 @@ offer(
   },
 );
 
+function entryOf(label) {
+  const entry = openMenu.find(
+    ([, properties]) => properties.visible !== false && properties.label?.replaceAll('__', '_') === label,
+  );
+  if (!entry) throw new Error(`The menu has no ${label}`);
+  return entry;
+}
+
 const obey = {
   clickNotification: () => notifications.emit_signal('ActionInvoked', new GLib.Variant('(us)', [newest(), 'default'])),
   dismissNotification: () => close(newest(), 2),
   clickTray: () =>
     call(item, '/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', new GLib.Variant('(ii)', [0, 0])),
-  openTray() {
+  openTray(label) {
     [, [, , openMenu]] = call(item, '/MenuBar', menuFace, 'GetLayout', new GLib.Variant('(iias)', [0, -1, []]));
+    entryOf(label);
   },
   /** In the menu as it was when it was opened. */
   chooseInTray(label) {
-    const [id] = openMenu.find(
-      ([, properties]) => properties.visible !== false && properties.label?.replaceAll('__', '_') === label,
-    );
+    const [id] = entryOf(label);
     const event = new GLib.Variant('(isvu)', [id, 'clicked', new GLib.Variant('i', 0), 0]);
     call(item, '/MenuBar', menuFace, 'Event', event);
   },
