@@ -3,7 +3,7 @@
 import { z } from 'zod';
 import { restSceneIds, restScreenModes } from './values.ts';
 
-/** Without the white space around it. Lengths are UTF-16 units. */
+/** Without the white space around it. An emoji counts once. */
 export const trimmed = (minimum: number, maximum: number) => z.string().trim().min(minimum).max(maximum);
 
 /** Any UUID in the usual form, also of a version that does not exist yet. */

@@ -1,0 +1,51 @@
+/** What packs and states are made of. */
+
+import { z } from 'zod';
+import { proactiveMoments } from '../../../shared/proactive.ts';
+import { trimmed } from '../../../shared/schemas.ts';
+import type { Language } from '../../../shared/values.ts';
+
+export const localDate = z.iso.date();
+export const instant = z.iso.datetime({ offset: true });
+export const count = z.int().min(0);
+export const digest = z.string().regex(/^[\da-f]{64}$/);
+export const clientVersion = z.string().regex(/^\d+\.\d+\.\d+$/);
+export const storedPackId = z.string().min(1).max(128);
+export const installationSeed = z.string().regex(/^[\da-f]{32}$/);
+
+/** An id that its content gave it. */
+export const itemId = (prefix: string) => z.string().regex(new RegExp(`^${prefix}_[\\da-f]{16}$`));
+
+/** An id made of a prefix, a date and what the pack's content gave it. */
+export const packId = (prefix = '') => z.string().regex(new RegExp(`^${prefix}\\d{4}-\\d{2}-\\d{2}-[\\da-f]{12}$`));
+
+export const moments = z.array(z.enum(proactiveMoments)).min(1).max(proactiveMoments.length);
+
+interface Limits {
+  'zh-CN': readonly [number, number];
+  en: readonly [number, number];
+}
+
+export const bilingual = (limits: Limits) =>
+  z.strictObject({ 'zh-CN': trimmed(...limits['zh-CN']), en: trimmed(...limits.en) });
+
+export type BilingualText = z.infer<ReturnType<typeof bilingual>>;
+
+export const textIn = (text: BilingualText, language: Language) => (language === 'zh' ? text['zh-CN'] : text.en);
+
+/** Also in UTF-16 units, of which an emoji takes two. */
+export const keepsTo = (text: BilingualText, limits: Limits) =>
+  text['zh-CN'].length <= limits['zh-CN'][1] && text.en.length <= limits.en[1];
+
+export const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;
+
+interface Item {
+  id: string;
+  text: BilingualText;
+}
+
+/** `read`: what of a text has to be new. */
+export const saysNothingTwice = (items: readonly Item[], read = (text: string) => text) =>
+  isDistinct(items.map(({ id }) => id)) &&
+  isDistinct(items.map(({ text }) => read(text['zh-CN']))) &&
+  isDistinct(items.map(({ text }) => read(text.en)));
