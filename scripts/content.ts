@@ -9,8 +9,9 @@ import { sha256 } from '../src/main/companion/base/digests.ts';
 import { computeRoutineItemId } from '../src/main/companion/checkIns/routinePack.ts';
 import { computeFallbackPackId, computeProactiveContentId } from '../src/main/companion/lines/linePack.ts';
 import { computeTapReplyId, computeTapReplyPackId } from '../src/main/companion/tapReplies/tapReplyPack.ts';
-import { routineSceneTexts } from '../src/shared/i18n/proactive.ts';
+import { routineSceneFor } from '../src/shared/i18n/proactive.ts';
 import { type ProactiveMoment, proactiveMoments, type RoutineReminderType } from '../src/shared/proactive.ts';
+import type { Language } from '../src/shared/values.ts';
 
 const root = join(import.meta.dirname, '..');
 const pathOf = (family: string, file = 'fallback-v1') => join(root, 'resources/content', family, `${file}.json`);
@@ -70,8 +71,8 @@ export function createPacks(generatedAt: string, commit: string) {
   };
   const checkIns = proactiveMoments.flatMap((moment) =>
     reminderTypes[moment].map((reminderType, index) => {
-      const { zh, en } = routineSceneTexts;
-      const text = { 'zh-CN': zh[moment].messages[index]!, en: en[moment].messages[index]! };
+      const say = (language: Language) => routineSceneFor(moment, language).messages[index]!;
+      const text = { 'zh-CN': say('zh'), en: say('en') };
       const item = { text, moments: [moment], reminderType };
       return { id: computeRoutineItemId(item), ...item };
     }),

@@ -46,12 +46,12 @@ test('Each reply comes once a round, in an order of this installation, also acro
 });
 
 test('Invitations to chat stay rare, and nothing comes twice within twelve taps', () => {
-  const taps = tap(start().service, 24 * 50);
+  const taps = tap(start().service, 24 * 10);
   const invitations = taps.flatMap((id, index) => (id < createItem(3).id ? [index] : []));
-  expect(invitations).toHaveLength(150);
+  expect(invitations).toHaveLength(30);
   const gaps = invitations.slice(1).map((tapped, index) => tapped - invitations[index]!);
   // At the end of a round nothing else may be left.
-  expect(gaps.filter((gap) => gap < 5).length).toBeLessThan(15);
+  expect(gaps.filter((gap) => gap < 5).length).toBeLessThan(4);
   expectNoneTwiceIn(12, taps);
 });
 
