@@ -142,6 +142,19 @@ const atRest = {
   dragLean: 0,
 };
 
+test('a held pet is lifted once, whatever is left over when fractions of milliseconds are added up', async () => {
+  const desk = new Desk('burrow');
+  desk.clock.advance(96.06);
+  expect(desk.clock.now() + 3000 - desk.clock.now()).toBeLessThan(3000);
+  desk.press();
+  await desk.wait(3100);
+  for (const x of [510, 530, 560]) await desk.move(x, 400);
+  expect(desk.calls).toEqual(['lift burrow']);
+  desk.release();
+  await desk.wait(10_000);
+  expect(desk.lifted).toBeNull();
+});
+
 test('a flick or a long way drags the pet, a trembling hand does not', async () => {
   const ways: [liftEnabled: boolean, pixels: number, milliseconds: number, phase: string][] = [
     [true, 10, 20, 'normal-drag'],

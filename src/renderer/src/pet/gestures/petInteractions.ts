@@ -283,7 +283,7 @@ export class PetInteractions {
     const press = this.#press;
     if (press?.state.phase !== 'pressing') return;
     press.waitForLift();
-    press.state = applyLongPressTime(press.state, press.state.startedAtMs + longPressDelayMs);
+    press.state = { ...press.state, phase: 'lifted' };
     const { start: pressedAt, latest: pointer } = press.state;
     const { turn, petCenter } = press;
     const { id, allowsShake } = this.#longPresses.start({ turn, pressedAt, pointer, petCenter });
