@@ -96,6 +96,8 @@ export const operations = {
   },
 
   restScreen: {
+    /** Whether it covers the displays, or is about to. Nothing of the pet's shows itself then. */
+    isUp: own<() => boolean>({ missing: false }),
     toggle: own<() => Awaitable<RestScreenState>>(),
     exit: passes('restScreen:exit'),
     setPreferences: passes('restScreen:setPreferences'),
