@@ -3,6 +3,9 @@
 import type { AppErrorPayload } from './errors.ts';
 import type { Language } from './values.ts';
 
+/** Counted as a reader counts: an emoji is one. */
+export const reminderTextMaxChars = 280;
+
 /** Times named "...Utc" and "...At" are ISO texts in UTC with milliseconds. */
 export type ReminderSchedule =
   | { kind: 'one_time'; dueAtUtc: string /** The IANA zone in which it was set. */; sourceTimeZone: string }

@@ -1,11 +1,12 @@
 /** What the user typed, read as a wish to be reminded. Pure: clock, zone and ids are handed in. */
 
-import type {
-  ReminderEditableFields,
-  ReminderInterpretation,
-  ReminderIssue,
-  ReminderProposalFields,
-  ReminderSchedule,
+import {
+  type ReminderEditableFields,
+  type ReminderInterpretation,
+  type ReminderIssue,
+  type ReminderProposalFields,
+  type ReminderSchedule,
+  reminderTextMaxChars,
 } from '../../../shared/reminders.ts';
 import type { Language } from '../../../shared/values.ts';
 import {
@@ -15,12 +16,11 @@ import {
   shiftLocalDate,
   toZonedParts,
 } from '../../base/zonedTime.ts';
+import { interpretChineseReminder, interpretEnglishReminder } from './sentences.ts';
 
 const minuteMs = 60_000;
-const hourMs = 60 * minuteMs;
-const proposalLifetimeMs = 10 * minuteMs;
-const horizonMs = 365 * 24 * hourMs;
-const longestText = 280;
+const reminderProposalTtlMs = 10 * minuteMs;
+const reminderHorizonMs = 365 * 24 * 60 * minuteMs;
 
 export interface ReadingMoment {
   /** Milliseconds since the epoch. */
@@ -46,17 +46,21 @@ export function interpretReminderText(
   if (!typed) return { kind: 'no_match' };
   checkMoment(given);
   const context = { ...given, revision: 1 };
-  const chinese = /^(\d+)\s*(分钟|小时)后\s*提醒我(.*)$/.exec(typed);
-  if (chinese) {
-    const [, amount, unit, words = ''] = chinese;
-    return buildRelative(context, 'zh', Number(amount) * (unit === '小时' ? hourMs : minuteMs), words);
+  const wish = interpretChineseReminder(typed) ?? interpretEnglishReminder(typed);
+  if (!wish) return { kind: 'no_match' };
+
+  const { locale, words, recurrence, time, issue } = wish;
+  if (wish.afterMs !== undefined) return buildRelativeReminder(context, locale, wish.afterMs, words);
+  const date = typeof wish.date === 'number' ? localDateWithOffset(context, wish.date) : wish.date;
+  if (issue || time === null) {
+    const fields = { text: cleanReminderText(words), recurrence, date, time, locale };
+    return buildNeedsInputInterpretation(context, {
+      ...fields,
+      issue: issue ?? (fields.text ? 'time_ambiguous' : 'missing_text'),
+    });
   }
-  const english = /^remind\s+me\s+in\s+(\d+)\s+(minute|hour)s?\s+to\b(.*)$/i.exec(typed);
-  if (english) {
-    const [, amount, unit = '', words = ''] = english;
-    return buildRelative(context, 'en', Number(amount) * (unit.toLowerCase() === 'hour' ? hourMs : minuteMs), words);
-  }
-  return { kind: 'no_match' };
+  if (date === null) return buildDailyReminder(context, locale, time, words);
+  return buildOnceReminder(context, locale, date, time, words);
 }
 
 /** Reads what the user has edited; the answer keeps its place in the proposal's life. */
@@ -69,12 +73,14 @@ export function reinterpretReminderFields(
   const context = { ...moment, createId: () => proposalId };
   const { locale, recurrence, date, time } = fields;
   const text = fields.text.trim();
-  const issue = textIssue(text);
-  if (issue) return needsInput(context, { text, recurrence, date, time, locale, issue });
-  if (time === null) return needsInput(context, { text, recurrence, date, time, locale, issue: 'time_ambiguous' });
-  if (recurrence === 'daily') return buildDaily(context, locale, time, text);
-  if (date === null) return needsInput(context, { text, recurrence, date, time, locale, issue: 'time_ambiguous' });
-  return buildOnce(context, locale, date, time, text);
+  const issue = reminderTextIssue(text);
+  if (issue) return buildNeedsInputInterpretation(context, { text, recurrence, date, time, locale, issue });
+  if (time === null)
+    return buildNeedsInputInterpretation(context, { text, recurrence, date, time, locale, issue: 'time_ambiguous' });
+  if (recurrence === 'daily') return buildDailyReminder(context, locale, time, text);
+  if (date === null)
+    return buildNeedsInputInterpretation(context, { text, recurrence, date, time, locale, issue: 'time_ambiguous' });
+  return buildOnceReminder(context, locale, date, time, text);
 }
 
 function checkMoment({ now, timeZone }: ReadingMoment): void {
@@ -82,48 +88,54 @@ function checkMoment({ now, timeZone }: ReadingMoment): void {
   if (!isValidTimeZone(timeZone)) throw new Error(`Invalid time zone: ${timeZone}`);
 }
 
-function buildRelative(context: Context, locale: Language, afterMs: number, words: string): Understood {
-  const text = cleanText(words);
+function buildRelativeReminder(context: Context, locale: Language, afterMs: number, words: string): Understood {
+  const text = cleanReminderText(words);
   const fields = { text, recurrence: 'once', locale } as const;
-  if (afterMs < minuteMs || afterMs > horizonMs) {
-    return needsInput(context, { ...fields, date: null, time: null, issue: 'time_out_of_range' });
+  if (afterMs < minuteMs || afterMs > reminderHorizonMs) {
+    return buildNeedsInputInterpretation(context, { ...fields, date: null, time: null, issue: 'time_out_of_range' });
   }
   const due = context.now + afterMs;
   const { date, time } = toZonedParts(due, context.timeZone);
-  const issue = textIssue(text);
-  if (issue) return needsInput(context, { ...fields, date, time, issue });
+  const issue = reminderTextIssue(text);
+  if (issue) return buildNeedsInputInterpretation(context, { ...fields, date, time, issue });
   const dueAtUtc = isoOf(due);
-  return proposal(context, locale, text, { kind: 'one_time', dueAtUtc, sourceTimeZone: context.timeZone }, dueAtUtc);
+  return buildProposalInterpretation(
+    context,
+    locale,
+    text,
+    { kind: 'one_time', dueAtUtc, sourceTimeZone: context.timeZone },
+    dueAtUtc,
+  );
 }
 
-function buildOnce(context: Context, locale: Language, date: string, time: string, words: string): Understood {
-  const text = cleanText(words);
+function buildOnceReminder(context: Context, locale: Language, date: string, time: string, words: string): Understood {
+  const text = cleanReminderText(words);
   const because = (issue: ReminderIssue) =>
-    needsInput(context, { text, recurrence: 'once', date, time, locale, issue });
-  const issue = textIssue(text);
+    buildNeedsInputInterpretation(context, { text, recurrence: 'once', date, time, locale, issue });
+  const issue = reminderTextIssue(text);
   if (issue) return because(issue);
   if (!succeeds(() => shiftLocalDate(date, 0))) return because('invalid_date');
   const resolved = succeeds(() => oneTimeScheduleAt(date, time, context.timeZone));
   if (!resolved) return because('invalid_time');
   const ahead = resolved.resolution.instant - context.now;
   if (ahead <= 0) return because('time_in_past');
-  if (ahead > horizonMs) return because('time_out_of_range');
-  return proposal(context, locale, text, resolved.schedule, resolved.schedule.dueAtUtc);
+  if (ahead > reminderHorizonMs) return because('time_out_of_range');
+  return buildProposalInterpretation(context, locale, text, resolved.schedule, resolved.schedule.dueAtUtc);
 }
 
-function buildDaily(context: Context, locale: Language, time: string, words: string): Understood {
-  const text = cleanText(words);
+function buildDailyReminder(context: Context, locale: Language, time: string, words: string): Understood {
+  const text = cleanReminderText(words);
   const because = (issue: ReminderIssue) =>
-    needsInput(context, { text, recurrence: 'daily', date: null, time, locale, issue });
-  const issue = textIssue(text);
+    buildNeedsInputInterpretation(context, { text, recurrence: 'daily', date: null, time, locale, issue });
+  const issue = reminderTextIssue(text);
   if (issue) return because(issue);
   const next = succeeds(() => nextDailyFire(time, context.now, context.timeZone));
   if (next === undefined) return because('invalid_time');
   const schedule = { kind: 'daily', localTime: time, timezoneMode: 'floating_local' } as const;
-  return proposal(context, locale, text, schedule, isoOf(next));
+  return buildProposalInterpretation(context, locale, text, schedule, isoOf(next));
 }
 
-function proposal(
+function buildProposalInterpretation(
   context: Context,
   locale: Language,
   text: string,
@@ -145,17 +157,20 @@ function proposal(
   };
 }
 
-function needsInput(context: Context, fields: Omit<ReminderProposalFields, 'missingFields'>): Understood {
+function buildNeedsInputInterpretation(
+  context: Context,
+  fields: Omit<ReminderProposalFields, 'missingFields'>,
+): Understood {
   return {
     kind: 'needs_input',
     proposalId: context.createId(),
     revision: context.revision,
     expiresAt: expiryOf(context),
-    fields: { ...fields, missingFields: missingFields(fields) },
+    fields: { ...fields, missingFields: missingReminderFields(fields) },
   };
 }
 
-function missingFields({ issue, text, recurrence, date, time }: Omit<ReminderProposalFields, 'missingFields'>) {
+function missingReminderFields({ issue, text, recurrence, date, time }: Omit<ReminderProposalFields, 'missingFields'>) {
   const missing = new Set<'text' | 'date' | 'time'>();
   if (!text || issue === 'text_out_of_range') missing.add('text');
   if (issue === 'invalid_date') missing.add('date');
@@ -166,17 +181,20 @@ function missingFields({ issue, text, recurrence, date, time }: Omit<ReminderPro
   return [...missing];
 }
 
-function cleanText(words: string): string {
+function cleanReminderText(words: string): string {
   return words.replace(/^[\s,，:：]+/, '').trim();
 }
 
-function textIssue(text: string): ReminderIssue | undefined {
+function reminderTextIssue(text: string): ReminderIssue | undefined {
   if (!text) return 'missing_text';
-  return [...text].length > longestText ? 'text_out_of_range' : undefined;
+  return [...text].length > reminderTextMaxChars ? 'text_out_of_range' : undefined;
 }
 
+/** A date where the user is: 0 is today's. */
+const localDateWithOffset = ({ now, timeZone }: ReadingMoment, days: number) =>
+  shiftLocalDate(toZonedParts(now, timeZone).date, days);
 const isoOf = (instant: number) => new Date(instant).toISOString();
-const expiryOf = ({ expiresAt, now }: Context) => expiresAt ?? isoOf(now + proposalLifetimeMs);
+const expiryOf = ({ expiresAt, now }: Context) => expiresAt ?? isoOf(now + reminderProposalTtlMs);
 
 function succeeds<Answer>(resolve: () => Answer): Answer | undefined {
   try {

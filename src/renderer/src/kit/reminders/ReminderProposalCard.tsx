@@ -1,6 +1,6 @@
 import './reminderProposalCard.css';
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
-import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
+import { type ReminderEditableFields, reminderTextMaxChars } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
@@ -9,7 +9,6 @@ import { UiIcon } from '../UiIcon.tsx';
 import { localDate, reminderDraftFromInterpretation } from './reminderDraft.ts';
 import type { ReminderProposalFlow, ReminderProposalState } from './useReminderProposalFlow.ts';
 
-const maxReminderChars = 280;
 const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en' };
 
 interface ReminderProposalCardProps extends ReminderProposalState {
@@ -96,7 +95,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
           name="text"
           className="input"
           rows={2}
-          maxLength={maxReminderChars}
+          maxLength={reminderTextMaxChars}
           value={fields.text}
           readOnly={busy}
           onChange={({ target }) => edit({ text: target.value })}

@@ -1,0 +1,109 @@
+/**
+ * The sentences that ask for a reminder. Every message passes them, some with 32,000 characters, so no pattern has two
+ * neighbours that take the same letters.
+ */
+
+import type { ReminderIssue, ReminderRecurrence } from '../../../shared/reminders.ts';
+import type { Language } from '../../../shared/values.ts';
+
+/** What a sentence says of a reminder, before any calendar was asked. */
+export interface ReminderWish {
+  locale: Language;
+  /** What to be reminded of, with whatever stands around it. */
+  words: string;
+  recurrence: ReminderRecurrence;
+  /** So long from now; date and time are not said then. */
+  afterMs?: number;
+  /** YYYY-MM-DD, or days from today. */
+  date: string | number | null;
+  /** HH:mm */
+  time: string | null;
+  issue?: ReminderIssue;
+}
+
+const hour = String.raw`(?<hour>\d{1,2})`;
+const clock = String.raw`${hour}[:：](?<minute>\d\d)`;
+const plainClock = String.raw`${hour}:(?<minute>\d\d)`;
+const ofThePeriod = String.raw`(?<period>上午|下午|晚上)\s*${hour}\s*点(?:(?<half>半)|(?<minute>\d{1,2})(?:\s*分)?)?`;
+const date = String.raw`(?<day>\d{4}-\d\d-\d\d)`;
+
+const chinese = [
+  String.raw`(?<amount>\d+)\s*(?<unit>分钟|小时)后`,
+  String.raw`(?<day>每天)\s*${ofThePeriod}`,
+  String.raw`(?<day>每天)\s*${clock}`,
+  String.raw`${date}\s+${clock}`,
+  String.raw`(?<day>今天|明天)\s*${clock}`,
+  String.raw`(?<day>今天|明天)\s*${ofThePeriod}`,
+].map((when) => new RegExp(String.raw`^${when}\s*提醒我(?<words>.*)$`));
+
+const english = [
+  String.raw`in\s+(?<amount>\d+)\s+(?<unit>minute|hour)s?`,
+  String.raw`(?<day>every\s+day)\s+at\s+${plainClock}`,
+  String.raw`on\s+${date}\s+at\s+${plainClock}`,
+  String.raw`(?<day>today|tomorrow)\s+at\s+${plainClock}`,
+].map((when) => new RegExp(String.raw`^remind\s+me\s+${when}(?:\s+to\b(?<words>.*))?$`, 'i'));
+
+const unitMs: Readonly<Record<string, number>> = { 分钟: 60_000, minute: 60_000, 小时: 3_600_000, hour: 3_600_000 };
+const daysAhead: Readonly<Record<string, number>> = { 今天: 0, today: 0, 明天: 1, tomorrow: 1 };
+
+export function interpretChineseReminder(text: string): ReminderWish | undefined {
+  const [, ...after] = text.split('提醒我');
+  if (!after.length) return undefined;
+  return (
+    readWhole(chinese, text, 'zh') ?? {
+      locale: 'zh',
+      words: after.join('提醒我'),
+      recurrence: text.includes('每天') ? 'daily' : 'once',
+      date: /明天|明早/.test(text) ? 1 : text.includes('今天') ? 0 : null,
+      time: null,
+    }
+  );
+}
+
+export function interpretEnglishReminder(text: string): ReminderWish | undefined {
+  if (!/^remind\s+me\b/i.test(text)) return undefined;
+  const words = /\bto\s(.*)/is.exec(text)?.[1]?.trim() ?? '';
+  return (
+    readWhole(english, text, 'en') ?? {
+      locale: 'en',
+      words: /[\n\r\u2028\u2029]/.test(words) ? '' : words,
+      recurrence: /every day/i.test(text) ? 'daily' : 'once',
+      date: /tomorrow/i.test(text) ? 1 : /today/i.test(text) ? 0 : null,
+      time: null,
+    }
+  );
+}
+
+function readWhole(sentences: readonly RegExp[], text: string, locale: Language): ReminderWish | undefined {
+  for (const sentence of sentences) {
+    const said = sentence.exec(text)?.groups;
+    if (!said) continue;
+    const { amount, unit = '', day = '', words = '' } = said;
+    if (amount !== undefined) {
+      const afterMs = Number(amount) * (unitMs[unit.toLowerCase()] ?? 0);
+      return { locale, words, recurrence: 'once', afterMs, date: null, time: null };
+    }
+    const time = said.period
+      ? chinesePeriodClockTime(said)
+      : normalizeClockTime(Number(said.hour), Number(said.minute));
+    const shared = { locale, words, time, ...(!time && { issue: 'invalid_time' as const }) };
+    if (/^(每天|every)/i.test(day)) return { ...shared, recurrence: 'daily', date: null };
+    const ahead = daysAhead[day.toLowerCase()];
+    // The midnight that ends an evening has the next date.
+    const isNextDate = said.period === '晚上' && time?.startsWith('00');
+    return { ...shared, recurrence: 'once', date: ahead === undefined ? day : ahead + (isNextDate ? 1 : 0) };
+  }
+  return undefined;
+}
+
+const normalizeClockTime = (hour: number, minute: number): string | null =>
+  hour < 24 && minute < 60 ? [hour, minute].map((part) => String(part).padStart(2, '0')).join(':') : null;
+
+/** An evening goes from five to midnight. From one to four it may be the afternoon or the night: nobody can tell. */
+function chinesePeriodClockTime({ period, hour, half, minute = '0' }: Record<string, string | undefined>) {
+  const said = Number(hour);
+  const isEvening = period === '晚上';
+  if (said < 1 || said > 12 || (isEvening && said < 5)) return null;
+  const startsAtNoon = period === '下午' || (isEvening && said < 12);
+  return normalizeClockTime((said % 12) + (startsAtNoon ? 12 : 0), half ? 30 : Number(minute));
+}
