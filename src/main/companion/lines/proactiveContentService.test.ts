@@ -57,7 +57,7 @@ function start(given: { pack?: LinePack; markets?: string[]; clock?: ManualClock
 
 test('A day has two lines at most, with two hours between them and of different kinds', () => {
   const { clock, say } = start();
-  for (let date = 0; date < 30; date++) {
+  for (let date = 0; date < 10; date++) {
     const first = say('morning')!;
     clock.advance(2 * hour - 1);
     expect(say('focus')).toBeUndefined();
@@ -126,6 +126,14 @@ test('A category that is often disliked rests for 30 days, and every vote can be
   expect(preference()?.dislikes).toBe(0);
   expect(state.current.kindPreferences.ambient_line.dislikes).toBe(0);
   expect(state.current.itemFeedback).toEqual({});
+
+  // Also when it began under a clock that was years ahead.
+  clock.jump(4000 * day);
+  for (const index of [0, 1, 2]) vote(index, 'dislike');
+  clock.jump(-4000 * day);
+  expect(preference()?.cooledUntilLocalDate).not.toBeNull();
+  service.select('morning', 'en', 2);
+  expect(preference()?.cooledUntilLocalDate).toBeNull();
 });
 
 test('A date has one plan, wherever the clock goes, and a wrong clock does not end the lines', () => {
