@@ -91,6 +91,19 @@ test('a pet that is hidden while it speaks or plays comes back where it stood', 
   expect(await (await pet.window('pet')).bounds()).toEqual(home);
 });
 
+test('a docked pet that comes out to the pointer is there for a click', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const width = await window.evaluate<number>('screen.availWidth');
+  await drag(window, [width - 325, 300]);
+  await until('the pet to peek out of its edge', () =>
+    window.evaluate(`document.querySelector('.pet-drag').getBoundingClientRect().x > 260`),
+  );
+  // Right before the part that shows.
+  await pet.hand.move({ x: width - 50, y: 420 }, 20);
+  await until('the pet to take the mouse', async () => !(await window.report()).clickThrough);
+});
+
 test('a thrown pet flies off the screen and comes home to its edge', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');

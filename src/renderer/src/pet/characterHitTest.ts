@@ -4,14 +4,16 @@ import { Emitter, type Off } from '../../../shared/emitter.ts';
 type HitTest = (x: number, y: number) => boolean;
 
 let installed: HitTest | null = null;
-const changes = new Emitter<{ shape: [] }>();
+const changes = new Emitter<{ outline: [] }>();
 
-/** The character has taken another shape: what was under the pointer may no longer be so. */
-export const onCharacterShapeChange = (listener: () => void): Off => changes.on('shape', listener);
+/** The character has another shape or place: what was under the pointer may no longer be so. */
+export const onCharacterOutlineChange = (listener: () => void): Off => changes.on('outline', listener);
+
+export const noteCharacterMove = (): void => changes.emit('outline');
 
 export function setCharacterHitTest(test: HitTest | null): void {
   installed = test;
-  if (test) changes.emit('shape');
+  if (test) changes.emit('outline');
 }
 
 export const hitTestCharacter = (x: number, y: number, fallback: () => boolean): boolean =>

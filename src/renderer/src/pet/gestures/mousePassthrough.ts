@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import type { Off } from '../../../../shared/emitter.ts';
 import { idleMotionTiming } from '../character/petBehavior.ts';
-import { hitTestCharacter, onCharacterShapeChange } from '../characterHitTest.ts';
+import { hitTestCharacter, onCharacterOutlineChange } from '../characterHitTest.ts';
 import { petApi } from '../petApi.ts';
 import type { PetInteractionState } from './petInteractions.ts';
 
@@ -78,9 +78,9 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
   const look = () => ignore(!isHeld && !(pointer.current && isTaken(pointer.current)));
   look();
   addEventListener('mousemove', look, { signal });
-  // A pet that comes home or wakes up may find the pointer resting on it.
+  // A pet that comes home, out of its edge or wakes up may find the pointer resting on it.
   addEventListener('resize', look, { signal });
-  signal.addEventListener('abort', onCharacterShapeChange(look));
+  signal.addEventListener('abort', onCharacterOutlineChange(look));
   addEventListener(
     'pointerdown',
     ({ button, target }) => {

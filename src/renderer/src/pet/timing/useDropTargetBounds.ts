@@ -1,5 +1,6 @@
 import { useCallback, useRef } from 'react';
 import { dropTargetInnerRect } from '../../kit/characterResources.ts';
+import { noteCharacterMove } from '../characterHitTest.ts';
 import { petApi } from '../petApi.ts';
 
 /** As long as the character may be on its way after something moved it. */
@@ -31,7 +32,10 @@ function trackDropTarget(element: HTMLElement) {
   const measure = () => {
     const rect = dropTargetInnerRect(element.getBoundingClientRect());
     const told = JSON.stringify(rect);
-    if (told !== sent) petApi.setPetDropTargetBounds(rect);
+    if (told !== sent) {
+      petApi.setPetDropTargetBounds(rect);
+      noteCharacterMove();
+    }
     sent = told;
     frame = performance.now() < deadline ? requestAnimationFrame(measure) : undefined;
   };
