@@ -15,7 +15,7 @@ import { OpenWindows } from '../windows/openWindows.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
-const steadyClock: Clock = { ...systemClock, now: () => performance.now() };
+export const steadyClock: Clock = { ...systemClock, now: () => performance.now() };
 
 /** Everything that the steps of the start share, made and connected but not yet running. */
 export function composeApplication(given: {

@@ -24,10 +24,10 @@ function start(circumstances: ConstructorParameters<typeof MemoryDesktop>[0] = {
   return { desktop, process, started: launch(desktop, {}, process) };
 }
 
-const loggedEvents = () => {
+const loggedErrors = () => {
   const folder = join(home, '.config/vantrel-pal/logs');
   const lines = readdirSync(folder).flatMap((name) => readFileSync(join(folder, name), 'utf8').trim().split('\n'));
-  return lines.map((line) => JSON.parse(line));
+  return lines.map((line) => JSON.parse(line)).filter(({ level }) => level === 'error');
 };
 
 test('the pet comes with its tray, answers, comes forward at a second launch and leaves in order', async () => {
@@ -81,8 +81,7 @@ test('what fails at the start costs neither the pet nor what comes after it', as
   expect(desktop.windows.find('pet').isVisible()).toBe(true);
   expect(await desktop.windows.find('pet').page.invoke('conversation:isAvailable')).toBe(true);
   process.emit('uncaughtException', new Error('unforeseen'));
-  expect(loggedEvents()).toMatchObject([
-    { event: 'app.start' },
+  expect(loggedErrors()).toMatchObject([
     { event: 'main.unhandledRejection', details: { step: 'showTray' } },
     { event: 'main.uncaughtException', details: { error: { message: 'unforeseen' } } },
   ]);

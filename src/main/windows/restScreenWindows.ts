@@ -40,8 +40,15 @@ export class RestScreenWindows {
     const host = displays.find(({ id }) => id === request.hostDisplayId) ?? displays[0];
     if (!host) throw new Error('没有可用于陪伴休息屏的显示器');
     const startedAt = this.#clock.now();
+    // The page of a lost window may never come to an end with loading.
+    const loss = Promise.withResolvers<never>();
+    const onLost = () => {
+      loss.reject(new Error('A window of the rest screen was lost'));
+      request.onLost();
+    };
+    const open = (display: Display) => this.#open(display, display === host, startedAt, { ...request, onLost });
     try {
-      await Promise.all(displays.map((display) => this.#open(display, display === host, startedAt, request)));
+      await Promise.race([Promise.all(displays.map(open)), loss.promise]);
     } catch (error) {
       await this.destroyRestScreenWindows();
       throw error;

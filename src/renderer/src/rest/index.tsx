@@ -1,1 +1,16 @@
-document.title = document.title.trim();
+import '../kit/house.css';
+import './rest.css';
+import { createRoot } from 'react-dom/client';
+import { RestScreenApp } from './RestScreenApp.tsx';
+import { readRestScreenQuery } from './restScreenQuery.ts';
+
+const view = readRestScreenQuery(location.search, Date.now());
+document.documentElement.lang = view.language === 'en' ? 'en' : 'zh-CN';
+
+createRoot(document.getElementById('root')!, {
+  // Nobody shall sit before a page that has lost its way out.
+  onUncaughtError(error) {
+    console.error('[renderer] 界面异常：', error);
+    void window.restScreen.exit();
+  },
+}).render(<RestScreenApp {...view} />);

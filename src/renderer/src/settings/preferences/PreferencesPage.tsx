@@ -1,7 +1,6 @@
 import { defaultArchiveFolderName } from '../../../../shared/values.ts';
 import { useLanguage } from '../../kit/language.tsx';
 import { Choice } from '../Choice.tsx';
-import { hasRestScreen } from '../comingFeatures.ts';
 import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
 import { Slot } from '../Slot.tsx';
@@ -19,7 +18,7 @@ export function PreferencesPage() {
         <DesktopArchiveSection />
       </Slot>
       <StartupSection />
-      {hasRestScreen && <RestScreenSections />}
+      <RestScreenSections />
       <LanguageSection />
     </>
   );

@@ -1,6 +1,5 @@
 import { contacts } from '../../../../shared/support.ts';
 import type { Language } from '../../../../shared/values.ts';
-import { hasRestScreen } from '../comingFeatures.ts';
 
 const hasContacts = Object.values(contacts).some(Boolean);
 
@@ -15,9 +14,7 @@ const zh = {
     pet: { label: '宠物', description: '切换角色，并管理名字、趣味互动和操作条。' },
     preferences: {
       label: '偏好',
-      description: hasRestScreen
-        ? '管理应用启动、桌面收纳、休息屏、快捷键和界面语言。'
-        : '管理应用启动、桌面收纳和界面语言。',
+      description: '管理应用启动、桌面收纳、休息屏、快捷键和界面语言。',
     },
     routines: { label: '日常提醒', description: '管理固定时段出现的本地日常提醒。' },
     reminders: { label: '我的提醒', description: '查看和管理你通过对话创建的个人提醒。' },
@@ -43,9 +40,7 @@ const en: typeof zh = {
     pet: { label: 'Pet', description: 'Switch characters and manage names, playful interactions, and the action bar.' },
     preferences: {
       label: 'Preferences',
-      description: hasRestScreen
-        ? 'Manage app startup, Desktop filing, the rest screen, shortcuts, and language.'
-        : 'Manage app startup, Desktop filing, and language.',
+      description: 'Manage app startup, Desktop filing, the rest screen, shortcuts, and language.',
     },
     routines: { label: 'Daily Check-ins', description: 'Manage local daily reminders shown at set times.' },
     reminders: { label: 'My Reminders', description: 'View and manage personal reminders created through chat.' },

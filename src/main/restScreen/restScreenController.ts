@@ -1,0 +1,135 @@
+import type { RestScreenState } from '../../shared/restScreen.ts';
+
+export type RestScreenEvent =
+  | 'enter-requested'
+  | 'enter-completed'
+  | 'enter-failed'
+  | 'exit-requested'
+  | 'exit-completed'
+  | 'system-locked'
+  | 'system-unlocked';
+
+const transitions: Record<RestScreenState, Partial<Record<RestScreenEvent, RestScreenState>>> = {
+  inactive: { 'enter-requested': 'entering' },
+  entering: { 'enter-completed': 'active', 'enter-failed': 'inactive' },
+  active: { 'exit-requested': 'exiting', 'system-locked': 'suspended' },
+  suspended: { 'exit-requested': 'exiting', 'system-unlocked': 'active' },
+  exiting: { 'exit-completed': 'inactive' },
+};
+
+/** What does not fit changes nothing. */
+export const restScreenTransition = (state: RestScreenState, event: RestScreenEvent): RestScreenState =>
+  transitions[state][event] ?? state;
+
+export interface RestScreenDependencies {
+  /** Whether the pet was there. */
+  captureAndHidePet(): boolean;
+  restorePet(wasVisible: boolean): void;
+  createWindows(onWindowLost: () => void): Promise<void>;
+  destroyWindows(): Promise<void>;
+  hideWindows(): void;
+  showWindows(): void;
+  reportError?(error: unknown): void;
+}
+
+/** Brings the rest screen and takes it away. Whatever fails meanwhile, it ends with no window and the pet back. */
+export class RestScreenController {
+  readonly #dependencies: RestScreenDependencies;
+  #state: RestScreenState = 'inactive';
+  #petWasVisible = false;
+  /** What happened while the windows were opening, and makes them useless. */
+  #mishap: Error | undefined;
+
+  constructor(dependencies: RestScreenDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  getState(): RestScreenState {
+    return this.#state;
+  }
+
+  async toggle(): Promise<RestScreenState> {
+    return this.#state === 'inactive' ? this.enter() : this.exit();
+  }
+
+  async enter(): Promise<RestScreenState> {
+    if (this.#state !== 'inactive') return this.#state;
+    this.#apply('enter-requested');
+    this.#mishap = undefined;
+    // A pet that was hidden halfway must come back.
+    this.#petWasVisible = true;
+    try {
+      this.#petWasVisible = this.#dependencies.captureAndHidePet();
+      await this.#dependencies.createWindows(() => void this.handleWindowFailure());
+      if (this.#mishap) throw this.#mishap;
+      this.#apply('enter-completed');
+    } catch (error) {
+      this.#report(this.#mishap ?? error);
+      await this.#clearAway();
+      this.#apply('enter-failed');
+    }
+    return this.#state;
+  }
+
+  async exit(): Promise<RestScreenState> {
+    if (this.#state !== 'active' && this.#state !== 'suspended') return this.#state;
+    this.#apply('exit-requested');
+    await this.#clearAway();
+    return this.#apply('exit-completed');
+  }
+
+  async systemLocked(): Promise<RestScreenState> {
+    if (this.#state !== 'active') return this.#state;
+    return this.#change('system-locked', () => this.#dependencies.hideWindows());
+  }
+
+  async systemUnlocked(): Promise<RestScreenState> {
+    if (this.#state !== 'suspended') return this.#state;
+    return this.#change('system-unlocked', () => this.#dependencies.showWindows());
+  }
+
+  async handleWindowFailure(): Promise<RestScreenState> {
+    const failure = new Error('陪伴休息屏窗口异常退出');
+    if (this.#state === 'entering') this.#mishap = failure;
+    if (this.#state !== 'active' && this.#state !== 'suspended') return this.#state;
+    this.#report(failure);
+    return this.exit();
+  }
+
+  /** The windows no longer fit the displays: the way out could lie outside them. */
+  async handleDisplayChange(): Promise<RestScreenState> {
+    if (this.#state === 'entering') this.#mishap = new Error('The displays changed while the rest screen opened');
+    return this.exit();
+  }
+
+  #apply(event: RestScreenEvent): RestScreenState {
+    this.#state = restScreenTransition(this.#state, event);
+    return this.#state;
+  }
+
+  async #change(event: RestScreenEvent, change: () => void): Promise<RestScreenState> {
+    try {
+      change();
+      return this.#apply(event);
+    } catch (error) {
+      this.#report(error);
+      return this.exit();
+    }
+  }
+
+  async #clearAway(): Promise<void> {
+    const wasVisible = this.#petWasVisible;
+    this.#petWasVisible = false;
+    for (const step of [this.#dependencies.destroyWindows, () => this.#dependencies.restorePet(wasVisible)]) {
+      try {
+        await step();
+      } catch (error) {
+        this.#report(error);
+      }
+    }
+  }
+
+  #report(error: unknown): void {
+    this.#dependencies.reportError?.(error);
+  }
+}

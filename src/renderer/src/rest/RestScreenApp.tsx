@@ -1,0 +1,73 @@
+import { systemClock } from '../../../shared/clock.ts';
+import type { Language } from '../../../shared/values.ts';
+import { useLive } from '../kit/live.ts';
+import { formatRestScreenShortcut } from '../kit/restScreenShortcut.ts';
+import { FootballScene } from './FootballScene.tsx';
+import { PlaygroundWalkScene } from './PlaygroundWalkScene.tsx';
+import { RestScreenProgramme } from './restScreenProgramme.ts';
+import type { RestScreenView } from './restScreenQuery.ts';
+import { restScenes } from './scenes.ts';
+
+const restScreenTexts = {
+  zh: {
+    exit: '退出休息屏',
+    exitShortcutHint: '再次按快捷键退出',
+    shortcutAriaLabel: (label: string) => `退出休息屏快捷键：${label}`,
+    notice: '仅用于休息陪伴，不是系统安全锁屏',
+  },
+  en: {
+    exit: 'Exit rest screen',
+    exitShortcutHint: 'Press the shortcut again to exit',
+    shortcutAriaLabel: (label: string) => `Exit rest screen shortcut: ${label}`,
+    notice: 'For restful companionship only. This is not a secure system lock.',
+  },
+};
+
+const timeOfDay = (now: number, language: Language) =>
+  new Date(now).toLocaleTimeString(language === 'en' ? 'en-US' : 'zh-CN', {
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  });
+
+export function RestScreenApp({ host, language, sessionStartedAt, preferences }: RestScreenView) {
+  const programme = useLive(
+    () => new RestScreenProgramme({ clock: systemClock, startedAt: sessionStartedAt, preferences }),
+  );
+  const { scene, leaving, minute } = programme.state;
+  const texts = restScreenTexts[language];
+  const { title, subtitle, extensionTitle } = restScenes[scene.sceneId];
+  const { compact, display } = formatRestScreenShortcut();
+  return (
+    <main className="rest-screen" data-host={host} data-scene-id={scene.sceneId}>
+      {[leaving, scene].map((shown) => {
+        if (!shown) return null;
+        const Scene = shown.sceneId === 'desktop-football' ? FootballScene : PlaygroundWalkScene;
+        const isLeaving = shown !== scene;
+        return (
+          <div key={shown.cycleIndex} className="rest-scene" data-leaving={isLeaving} aria-hidden={isLeaving}>
+            <Scene host={host} language={language} elapsedMs={shown.sceneElapsedMs} isStill={isLeaving} />
+          </div>
+        );
+      })}
+      <header>
+        <time>{timeOfDay(minute * 60_000, language)}</time>
+        <h1>{(host ? title : extensionTitle)[language]}</h1>
+        {host && <p>{subtitle[language]}</p>}
+      </header>
+      <footer>
+        <p>{texts.notice}</p>
+        {host && (
+          <div className="way-out">
+            <span className="shortcut">
+              {texts.exitShortcutHint} <kbd aria-label={texts.shortcutAriaLabel(display)}>{compact}</kbd>
+            </span>
+            <button type="button" onClick={() => void window.restScreen.exit()}>
+              {texts.exit}
+            </button>
+          </div>
+        )}
+      </footer>
+    </main>
+  );
+}

@@ -1,0 +1,56 @@
+import type { Clock } from '../../../shared/clock.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import type { RestScreenPreferences } from '../../../shared/values.ts';
+import { Live } from '../kit/live.ts';
+import { resolveRestScene, type ScenePosition } from './scenes.ts';
+
+const tickMs = 250;
+/** As long as the style sheet takes to bring the next scene. */
+const changeMs = 1800;
+const minuteMs = 60_000;
+
+export interface ProgrammeState {
+  scene: ScenePosition;
+  /** The one before, while it fades away. */
+  leaving: ScenePosition | null;
+  /** The minute on the clock. */
+  minute: number;
+}
+
+/** What is on, by the clock alone. */
+export class RestScreenProgramme extends Live<ProgrammeState> {
+  readonly #given: { clock: Clock; startedAt: number; preferences: RestScreenPreferences };
+  #left: Off = () => {};
+
+  constructor(given: { clock: Clock; startedAt: number; preferences: RestScreenPreferences }) {
+    const now = given.clock.now();
+    super({
+      scene: resolveRestScene(now - given.startedAt, given.preferences),
+      leaving: null,
+      minute: Math.floor(now / minuteMs),
+    });
+    this.#given = given;
+  }
+
+  start(): Off {
+    this.#tick();
+    const off = this.#given.clock.every(tickMs, () => this.#tick());
+    return () => {
+      off();
+      this.#left();
+    };
+  }
+
+  #tick(): void {
+    const { clock, startedAt, preferences } = this.#given;
+    const now = clock.now();
+    const minute = Math.floor(now / minuteMs);
+    if (minute !== this.state.minute) this.become({ ...this.state, minute });
+    const { scene: before } = this.state;
+    const scene = resolveRestScene(now - startedAt, preferences);
+    if (scene.sceneId === before.sceneId && scene.cycleIndex === before.cycleIndex) return;
+    this.#left();
+    this.become({ ...this.state, scene, leaving: before });
+    this.#left = clock.after(changeMs, () => this.become({ ...this.state, leaving: null }));
+  }
+}

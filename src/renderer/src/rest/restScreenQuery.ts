@@ -1,0 +1,34 @@
+import {
+  defaultRestScreenPreferences,
+  type Language,
+  type RestScreenPreferences,
+  restSceneIds,
+} from '../../../shared/values.ts';
+import { normalizeRestScreenPreferences } from './scenes.ts';
+
+export interface RestScreenView {
+  /** The display that the user looked at: the characters are there, and the way out. */
+  host: boolean;
+  language: Language;
+  sessionStartedAt: number;
+  preferences: RestScreenPreferences;
+}
+
+/** What main wrote into the address of this window. */
+export function readRestScreenQuery(search: string, now: number): RestScreenView {
+  const query = new URLSearchParams(search);
+  const startedAt = Number.parseFloat(query.get('sessionStartedAt') ?? '');
+  const enabled = query.get('restScreenEnabledSceneIds')?.split(',') ?? [];
+  return {
+    host: query.get('host') === '1',
+    language: query.get('lang') === 'en' ? 'en' : 'zh',
+    sessionStartedAt: Number.isFinite(startedAt) ? startedAt : now,
+    preferences: normalizeRestScreenPreferences({
+      mode: query.get('restScreenMode') === 'fixed' ? 'fixed' : 'rotate',
+      fixedSceneId:
+        restSceneIds.find((id) => id === query.get('restScreenFixedSceneId')) ??
+        defaultRestScreenPreferences.fixedSceneId,
+      enabledSceneIds: restSceneIds.filter((id) => enabled.includes(id)),
+    }),
+  };
+}
