@@ -19,6 +19,24 @@ export type ProactiveCategory = (typeof proactiveCategories)[number];
 export const proactiveMoments = ['morning', 'focus', 'noon', 'afternoon', 'tea', 'evening', 'relax', 'night'] as const;
 export type ProactiveMoment = (typeof proactiveMoments)[number];
 
+/** In minutes of the user's day. The pet may speak first at the beginning of a window, at its end, and every half hour between. */
+export const proactiveMomentWindows: Readonly<Record<ProactiveMoment, { startMinute: number; endMinute: number }>> = {
+  morning: { startMinute: 480, endMinute: 570 },
+  focus: { startMinute: 600, endMinute: 690 },
+  noon: { startMinute: 720, endMinute: 780 },
+  afternoon: { startMinute: 810, endMinute: 900 },
+  tea: { startMinute: 930, endMinute: 1020 },
+  evening: { startMinute: 1050, endMinute: 1170 },
+  relax: { startMinute: 1200, endMinute: 1290 },
+  night: { startMinute: 1320, endMinute: 1380 },
+};
+
+/** 510 is "08:30". */
+export function clockTimeOf(minute: number): string {
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  return `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
+}
+
 export const proactiveSources = ['builtin', 'remote-cache'] as const;
 export type ProactiveSource = (typeof proactiveSources)[number];
 

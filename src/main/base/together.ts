@@ -1,12 +1,13 @@
 type Method = (...given: unknown[]) => unknown;
+type Part = Record<PropertyKey, Method | undefined>;
 
 /** Several objects that answer as one. What two of them can do, the first one does. */
-export function together<One extends object, Two extends object, Three extends object>(
-  ...parts: [One, Two, Three]
+export function together<One extends object, Two extends object, Three extends object = object>(
+  ...parts: [One, Two, Three?]
 ): One & Two & Three {
-  const methods = new Proxy({} as Record<string, Method | undefined>, {
+  const methods = new Proxy({} as Part, {
     get: (_, name) => {
-      const part = parts.find((part) => name in part) as Record<PropertyKey, Method> | undefined;
+      const part = (parts as (Part | undefined)[]).find((part) => part?.[name]);
       return part?.[name]?.bind(part);
     },
   });

@@ -145,7 +145,7 @@ export const operations = {
     snoozeDelivery: passes('reminders:snoozeDelivery', { takes: ['occurrenceId'] }),
     cancelDelivery: passes('reminders:cancelDelivery', { takes: ['occurrenceId'] }),
     /** A reminder waits or will soon: the pet does not speak of other things now. */
-    hasPersonalReminderConflict: own<() => Awaitable<boolean>>({ missing: false }),
+    hasPersonalReminderConflict: own<() => boolean>({ missing: false }),
 
     setNotificationPreviewEnabled: own<(enabled: boolean) => Awaitable<void>>(),
     subscribeReminderEvents: reports('reminders:event'),

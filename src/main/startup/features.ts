@@ -3,6 +3,7 @@ import { connectDesktopArchive } from './desktopArchive.ts';
 import type { FeatureRow } from './featureSteps.ts';
 import { connectInteractionPacks } from './interactionPacks.ts';
 import { connectPersonalReminders } from './personalReminders.ts';
+import { connectProactiveCompanion } from './proactiveCompanion.ts';
 import { connectRestScreen } from './restScreen.ts';
 
 /** Everything that the pet can do besides being there. */
@@ -12,4 +13,5 @@ export const featureRows: readonly FeatureRow[] = [
   { name: 'conversation', connect: connectConversation },
   { name: 'personalReminders', connect: connectPersonalReminders },
   { name: 'restScreen', connect: connectRestScreen },
+  { name: 'proactiveCompanion', connect: connectProactiveCompanion },
 ];

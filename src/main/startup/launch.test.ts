@@ -83,6 +83,9 @@ test('what fails at the start costs neither the pet nor what comes after it', as
   process.emit('uncaughtException', new Error('unforeseen'));
   expect(loggedErrors()).toMatchObject([
     { event: 'main.unhandledRejection', details: { step: 'showTray' } },
+    { event: 'proactiveContent.disabledInvalidFallback' },
+    { event: 'tapReplies.disabledInvalidFallback' },
+    { event: 'routineReminders.disabledInvalidFallback' },
     { event: 'main.uncaughtException', details: { error: { message: 'unforeseen' } } },
   ]);
   complaints.mockRestore();
