@@ -74,9 +74,11 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   const window = await pet.window('pet');
   const reactions: (string | undefined)[] = [];
   while (!reactions.includes('dizzy') && !reactions.includes('feign')) {
-    const { x, y } = await reachFor(pet, window);
+    const { y } = await reachFor(pet, window);
     await pet.hand.press();
-    const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x - 200 + (turn % 2 ? 60 : -60), y }));
+    // Far from the edges, however often.
+    const x = pet.screen.width / 2;
+    const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x + (turn % 2 ? 60 : -60), y }));
     await until('the pet to react', async () => {
       await pet.hand.follow(toAndFro, 90);
       return (await stateOf(window)).petShakePhase === 'reacting';
@@ -92,7 +94,7 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   await reachFor(pet, window);
   // The page must be able to read where such a picture shows something of the pet.
   expect(pet.said).not.toContain('SecurityError');
-}, 90_000);
+});
 
 test('clicks beside the pet fall through, clicks on it do not', async () => {
   const pet = await startPet();
