@@ -28,6 +28,16 @@ export async function build(): Promise<void> {
       sourcemap: 'linked',
       banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
     }),
+    // Agents start it at every step of their work, with whatever Node the pet has: the smaller the better.
+    esbuild({
+      entryPoints: [join(root, 'src/main/agentRuntime/lifecycleHook/index.ts')],
+      outfile: join(out, 'hooks/lifecycle-hook.cjs'),
+      bundle: true,
+      platform: 'node',
+      format: 'cjs',
+      target: 'node20',
+      minifySyntax: true,
+    }),
     esbuild({
       entryPoints: [join(root, 'src/shell/linux-host/index.ts')],
       outfile: join(out, 'host/index.js'),

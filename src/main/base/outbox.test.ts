@@ -34,6 +34,7 @@ const outbox = (options: Partial<OutboxOptions<number>> = {}) =>
       if (typeof record !== 'number') throw new Error('No number');
       return record;
     },
+    order: (a, b) => a.event - b.event,
     apply: () => true,
     onApplied: ({ event }) => applied.push(event),
     onInvalid: () => {
@@ -100,7 +101,7 @@ test('applications: the oldest of all folders come first, and a bad folder is to
   const box = outbox({
     folders: [folder, ...others],
     refusesLinks: true,
-    order: (a, b) => a.event - b.event,
+    oldestFirst: true,
     onUnusable: (path) => unusable.push(path),
   });
   await box.pass();

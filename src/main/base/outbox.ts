@@ -28,15 +28,16 @@ export interface OutboxOptions<Event> {
    * failure with the `runtimeCode` or `code` DEPENDENCY_UNAVAILABLE it is tried again.
    */
   apply: (waiting: WaitingEvent<Event>) => boolean | Promise<boolean>;
+  /** All events of a pass are applied, and their files still there: whoever keeps a state on the disk writes it now. */
+  onPassed?: () => void;
   /** The event has changed something, and its file is gone. */
   onApplied: (waiting: WaitingEvent<Event>) => void;
   /** For applications, whose panels show it: a file was no event, or its event could not be applied. */
   onInvalid?: () => void;
-  /**
-   * For applications: the oldest files come first, and those read together are applied in this order. Without it files
-   * come as the folder lists them, which is how agents are read.
-   */
-  order?: (a: WaitingEvent<Event>, b: WaitingEvent<Event>) => number;
+  /** Events that are read together are applied in this order, since a folder lists its files in any. */
+  order: (a: WaitingEvent<Event>, b: WaitingEvent<Event>) => number;
+  /** For applications: the oldest files come first. Agents are read as the folder lists them, which costs less. */
+  oldestFirst?: boolean;
   /** For applications: a folder has to be a real one. Agents take a link that the user has put there. */
   refusesLinks?: boolean;
   /** For applications: one of the other folders cannot be used. Told once for each; the rest goes on. */
@@ -87,8 +88,17 @@ export class Outbox<Event> {
       const one = await this.#read(path);
       if (one) waiting.push(one);
     }
-    if (this.#options.order) waiting.sort(this.#options.order);
-    for (const one of waiting) await this.#apply(one);
+    waiting.sort(this.#options.order);
+    const taken: { one: WaitingEvent<Event>; hasChanged: boolean }[] = [];
+    for (const one of waiting) {
+      const hasChanged = await this.#apply(one);
+      if (hasChanged !== undefined) taken.push({ one, hasChanged });
+    }
+    if (taken.some(({ hasChanged }) => hasChanged)) this.#options.onPassed?.();
+    for (const { one, hasChanged } of taken) {
+      if (!(await this.#remove(one.path))) this.#options.onInvalid?.();
+      else if (hasChanged) this.#options.onApplied(one);
+    }
     return fresh.length === batchSize;
   }
 
@@ -103,14 +113,14 @@ export class Outbox<Event> {
           this.#unusable.add(folder.path);
         }
       }
-      if (this.#options.order) this.#found = await oldestFirst(this.#found);
+      if (this.#options.oldestFirst) this.#found = await byAge(this.#found);
     }
     return this.#found.splice(0, batchSize);
   }
 
   /** A folder that did not change since it was looked through is not looked through again. */
   async #list(folder: Folder): Promise<string[]> {
-    const { names, order, refusesLinks = false } = this.#options;
+    const { names, oldestFirst = false, refusesLinks = false } = this.#options;
     const state = await lstat(folder.path, { bigint: true }).catch((error) => {
       if (isMissing(error)) return undefined;
       throw error;
@@ -125,7 +135,7 @@ export class Outbox<Event> {
       const path = join(folder.path, name);
       if (!names.test(name) || this.#kept.has(path) || this.#stuck.has(path)) continue;
       paths.push(path);
-      if (!order && paths.length === batchSize) break;
+      if (!oldestFirst && paths.length === batchSize) break;
     }
     folder.isQuiet = isUnchanged && paths.length === 0;
     folder.seen = state.mtimeNs;
@@ -150,17 +160,17 @@ export class Outbox<Event> {
     }
   }
 
-  async #apply(waiting: WaitingEvent<Event>): Promise<void> {
+  /** Whether it has changed anything. None for an event that could not be applied. */
+  async #apply(waiting: WaitingEvent<Event>): Promise<boolean | undefined> {
     const { path } = waiting;
     try {
-      const hasChanged = await this.#options.apply(waiting);
-      if (!(await this.#remove(path))) this.#options.onInvalid?.();
-      else if (hasChanged) this.#options.onApplied(waiting);
+      return await this.#options.apply(waiting);
     } catch (error) {
       this.#kept.delete(path);
       // At the end of the line.
       if (mustWait(error)) this.#kept.add(path);
       else await this.#reject(path);
+      return undefined;
     }
   }
 
@@ -181,7 +191,7 @@ export class Outbox<Event> {
   }
 }
 
-async function oldestFirst(paths: readonly string[]): Promise<string[]> {
+async function byAge(paths: readonly string[]): Promise<string[]> {
   const files: { path: string; name: string; at: number }[] = [];
   for (const path of paths) {
     const state = await lstat(path).catch(() => undefined);

@@ -1,3 +1,4 @@
+import { connectAgentRuntime } from './agentRuntime.ts';
 import { connectConversation } from './conversation.ts';
 import { connectDesktopArchive } from './desktopArchive.ts';
 import type { FeatureRow } from './featureSteps.ts';
@@ -14,4 +15,5 @@ export const featureRows: readonly FeatureRow[] = [
   { name: 'personalReminders', connect: connectPersonalReminders },
   { name: 'restScreen', connect: connectRestScreen },
   { name: 'proactiveCompanion', connect: connectProactiveCompanion },
+  { name: 'agentRuntime', connect: connectAgentRuntime },
 ];

@@ -1,0 +1,143 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type AgentTool, areAgentsReal, startCodex } from '../../../test/harness/agentTools.ts';
+import { OutsideTools } from '../base/outsideTools.ts';
+import { CodexAdapter, type CodexAdapterGiven } from './codexAdapter.ts';
+import { codexHookLauncherPath, codexHookLauncherScript } from './codexLauncher.ts';
+import { normalizeGithubSource } from './codexPlugin.ts';
+import { AgentRuntimeEventSchema } from './events.ts';
+
+let program: string;
+let home: string;
+let codex: AgentTool;
+let environment: Record<string, string>;
+let tools: OutsideTools;
+beforeAll(async () => {
+  const entryPoints = [join(import.meta.dirname, 'lifecycleHook/index.ts')];
+  const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', write: false });
+  program = outputFiles[0]?.text ?? '';
+});
+beforeEach(async () => {
+  // A home with everything that a shell might stumble over.
+  home = join(mkdtempSync(join(tmpdir(), 'codex-')), "it's $HOME");
+  mkdirSync(home);
+  codex = await startCodex(home);
+  environment = { PATH: process.env.PATH ?? '', HOME: home };
+  tools = new OutsideTools({ environment });
+});
+afterEach(async () => {
+  tools.close();
+  await codex.close();
+  rmSync(join(home, '..'), { recursive: true, force: true });
+});
+
+const limits = { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 };
+const launcherPath = () => codexHookLauncherPath(home, 'linux');
+const ownMarketplace = () => join(home, 'data/codex-marketplace');
+const adapter = (changes: Partial<CodexAdapterGiven> = {}) =>
+  new CodexAdapter({
+    machine: { platform: 'linux', home, environment },
+    tools,
+    resolveCommand: () => codex.command,
+    ownMarketplace: ownMarketplace(),
+    launcherPath: launcherPath(),
+    platform: 'linux',
+    runner: { executable: process.execPath, switches: {} },
+    readProgram: () => program,
+    ...changes,
+  });
+const ask = async (...words: string[]) => JSON.parse(await tools.run(codex.command, [...words, '--json'], limits));
+
+test('linked, Codex tells the pet what it does and nothing of what about; unlinked, it knows nothing of the pet', async () => {
+  const ours = adapter();
+  expect(await ours.install()).toEqual({ version: 'codex-cli 0.177.4', connected: false });
+  await ours.selfTest();
+  await tools.run(codex.command, codex.work('Where is the treasure?'), { ...limits, environment: { TERM: 'xterm' } });
+
+  const outbox = join(home, '.vantrel-pal/agent-runtime-outbox');
+  const texts = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+  const events = texts.map((text) => AgentRuntimeEventSchema.parse(JSON.parse(text)));
+  events.sort((a, b) => a.sequence - b.sequence);
+  expect(events.map(({ type }) => type)).toEqual(['runtime.connected', 'turn.started', 'turn.ready', 'turn.ended']);
+  expect(events[0]?.source).toMatchObject({ surface: 'codex_cli', surfaceConfidence: 'inferred' });
+  const written = readdirSync(join(home, '.vantrel-pal'), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name !== 'vantrel-agent-hook')
+    .map((entry) => `${entry.name} ${readFileSync(join(entry.parentPath, entry.name), 'utf8')}`);
+  expect(written.join('\n')).not.toMatch(/treasure|Hello there|HOME/);
+
+  await ours.install();
+  await ours.uninstall();
+  expect([await ask('plugin', 'list'), await ask('plugin', 'marketplace', 'list')]).toEqual([
+    { installed: [], available: [] },
+    { marketplaces: [] },
+  ]);
+  expect([ownMarketplace(), launcherPath()].filter(existsSync)).toEqual([]);
+  await ours.uninstall();
+});
+
+test('a marketplace of the same name that leads elsewhere stays, and so does the launcher as it was', async () => {
+  const other = join(home, 'other');
+  const theirs = adapter({ ownMarketplace: other });
+  await theirs.install();
+  writeFileSync(launcherPath(), 'as it was');
+  await expect(adapter().install()).rejects.toThrow('CODEX_MARKETPLACE_SOURCE_CONFLICT');
+  expect(readFileSync(launcherPath(), 'utf8')).toBe('as it was');
+  expect((await ask('plugin', 'marketplace', 'list')).marketplaces).toMatchObject([{ root: other }]);
+  await expect(adapter().selfTest()).rejects.toThrow('CODEX_SELF_TEST_FAILED');
+});
+
+test('the folder of a linked Codex is written again before Codex is asked, since it lists nothing without it', async () => {
+  await adapter().install();
+  rmSync(ownMarketplace(), { recursive: true });
+  await expect(adapter().selfTest()).rejects.toThrow('The tool: failed');
+  await adapter().update();
+  await adapter().selfTest();
+  rmSync(ownMarketplace(), { recursive: true });
+  await adapter().uninstall();
+  expect((await ask('plugin', 'marketplace', 'list')).marketplaces).toEqual([]);
+});
+
+test.skipIf(areAgentsReal)('a Codex that cannot do it is left as it was', async () => {
+  const calls = () => readFileSync(join(home, '.codex/calls.log'), 'utf8');
+  const link = (odd: object) => {
+    tools = new OutsideTools({ environment: { ...environment, FAKE_CODEX: JSON.stringify(odd) } });
+    return adapter({ tools }).install();
+  };
+  await expect(link({ features: 'hooks  stable  false\nplugins  stable  true' })).rejects.toMatchObject({
+    runtimeCode: 'UNSUPPORTED_VERSION',
+  });
+  expect([existsSync(launcherPath()), calls().includes('plugin')]).toEqual([false, false]);
+  await expect(link({ version: '0.3.0' })).rejects.toThrow('CODEX_PLUGIN_INSTALL_NOT_VERIFIED');
+  expect([existsSync(launcherPath()), existsSync(ownMarketplace())]).toEqual([false, false]);
+  expect((await ask('plugin', 'marketplace', 'list')).marketplaces).toEqual([]);
+});
+
+test('a repository is known under all its addresses', () => {
+  const addresses = [
+    'Vantrel/Pal',
+    'git@github.com:vantrel/pal.git',
+    'https://github.com/vantrel/pal/',
+    'ssh://git@github.com/vantrel/pal.git',
+  ];
+  expect(new Set(addresses.map(normalizeGithubSource))).toEqual(new Set(['vantrel/pal']));
+  expect(normalizeGithubSource('https://example.org/vantrel/pal')).not.toBe('vantrel/pal');
+});
+
+test('the launcher runs what it is given, and without the pet it does nothing at all', async () => {
+  const run = (executable: string) => {
+    const path = join(home, 'launcher');
+    const switches = { RUN_AS_SCRIPT: '1' };
+    writeFileSync(path, codexHookLauncherScript({ executable, switches }, 'linux'), { mode: 0o700 });
+    return tools.run(path, ['-c', 'echo "$RUN_AS_SCRIPT $1" "$NODE_OPTIONS"', 'x', "it's"], {
+      ...limits,
+      environment: { NODE_OPTIONS: '--inspect' },
+    });
+  };
+  expect(await run('/bin/sh')).toBe("1 it's \n");
+  expect(await run(join(home, 'gone'))).toBe('');
+  const script = codexHookLauncherScript({ executable: 'C:\\100%\\Pal.exe', switches: {} }, 'win32');
+  expect(script.split('\r\n')).toContain('"C:\\100%%\\Pal.exe" %*');
+});

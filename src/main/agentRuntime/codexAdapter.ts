@@ -1,0 +1,71 @@
+import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
+import type { AgentConnectionResult, AgentRuntimeAdapter } from './adapter.ts';
+import { CodexPlugin, type CodexPluginGiven, type RunCodex } from './codexPlugin.ts';
+import { type Machine, type ResolveCommand, runtimeCommandEnvironment } from './commandLookup.ts';
+
+const limits = { timeLimitMs: 15_000, outputLimitBytes: 1_048_576 };
+const versionTimeLimitMs = 5000;
+
+export interface CodexAdapterGiven extends CodexPluginGiven {
+  machine: Machine;
+  tools: Pick<OutsideTools, 'run'>;
+  resolveCommand: ResolveCommand;
+}
+
+/** Links Codex, its terminal and its application alike. */
+export class CodexAdapter implements AgentRuntimeAdapter {
+  readonly #given: CodexAdapterGiven;
+  readonly #plugin: CodexPlugin;
+  #command: string | null = null;
+
+  constructor(given: CodexAdapterGiven) {
+    this.#given = given;
+    this.#plugin = new CodexPlugin(given);
+  }
+
+  async install(): Promise<AgentConnectionResult> {
+    const result = await this.resume();
+    await this.#plugin.install(this.#codex());
+    return result;
+  }
+
+  update(): Promise<AgentConnectionResult> {
+    return this.install();
+  }
+
+  async resume(): Promise<AgentConnectionResult> {
+    this.#command = this.#given.resolveCommand('codex');
+    return { version: await this.#readVersion(this.#command), connected: false };
+  }
+
+  /** Events of a paused runtime are dropped where they arrive. */
+  async pause(): Promise<void> {}
+
+  selfTest(): Promise<void> {
+    return this.#plugin.selfTest(this.#codex());
+  }
+
+  uninstall(): Promise<void> {
+    return this.#plugin.uninstall(this.#codex());
+  }
+
+  #codex(): RunCodex {
+    const command = this.#command ?? this.#given.resolveCommand('codex');
+    return (...words) => this.#run(command, words);
+  }
+
+  #run(command: string, words: readonly string[], timeLimitMs = limits.timeLimitMs): Promise<string> {
+    const { tools, machine } = this.#given;
+    const environment = { PATH: runtimeCommandEnvironment(command, machine).PATH };
+    return tools.run(command, words, { ...limits, timeLimitMs, environment });
+  }
+
+  async #readVersion(command: string): Promise<string | null> {
+    try {
+      return (await this.#run(command, ['--version'], versionTimeLimitMs)).trim().slice(0, 80) || null;
+    } catch (error) {
+      if (error instanceof ToolError && error.code === 'ENOENT') throw error;
+      return null;
+    }
+  }
+}

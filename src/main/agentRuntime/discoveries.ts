@@ -1,0 +1,77 @@
+import type { AgentIntegrationState, AgentRuntimeDiscovery } from '../../shared/agentRuntime.ts';
+import type { AgentRuntimeId } from '../../shared/values.ts';
+import type { AgentRuntimeDiscoveryScanner } from './discovery/scanner.ts';
+import { initialDiscoverySnapshot } from './discovery/scanner.ts';
+import type { DiscoveryContext } from './discovery/targetStatus.ts';
+import { runtimeForTarget } from './integrations.ts';
+
+export interface DiscoveriesGiven {
+  scanner: Pick<AgentRuntimeDiscoveryScanner, 'scan'>;
+  /** Tools have to answer anew at the next scan. */
+  askToolsAnew: () => void;
+  getContext: () => DiscoveryContext;
+  now: number;
+}
+
+/** The last answer of the scanner. One scan at a time. */
+export class Discoveries {
+  readonly #given: DiscoveriesGiven;
+  #current: AgentRuntimeDiscovery;
+  #running: Promise<void> | undefined;
+  #next: Promise<void> | undefined;
+
+  constructor(given: DiscoveriesGiven) {
+    this.#given = given;
+    this.#current = initialDiscoverySnapshot(given.now);
+  }
+
+  get current(): AgentRuntimeDiscovery {
+    return this.#current;
+  }
+
+  /** Waits for the scan that runs, or for a new one. */
+  refresh(): Promise<void> {
+    this.#running ??= this.#scan().finally(() => {
+      this.#running = undefined;
+    });
+    return this.#running;
+  }
+
+  /** Something has changed, or the user asks: a scan that runs already may have missed it, and so may the tools. */
+  refreshAll(): Promise<void> {
+    const start = () => {
+      this.#next = undefined;
+      this.#given.askToolsAnew();
+      return this.refresh();
+    };
+    if (!this.#running) return start();
+    this.#next ??= this.#running.then(start);
+    return this.#next;
+  }
+
+  /** Lets a scan that runs come to its end. */
+  async settle(): Promise<void> {
+    await this.#running;
+  }
+
+  statesOf(runtime: AgentRuntimeId): AgentIntegrationState[] {
+    const targets = this.#current.targets.filter(({ target }) => runtimeForTarget(target) === runtime);
+    return targets.map(({ integration }) => integration);
+  }
+
+  /** Until the next scan. */
+  markIntegration(runtime: AgentRuntimeId, integration: AgentIntegrationState): void {
+    const targets = this.#current.targets.map((status) =>
+      runtimeForTarget(status.target) === runtime ? { ...status, integration } : status,
+    );
+    this.#current = { ...this.#current, targets };
+  }
+
+  async #scan(): Promise<void> {
+    try {
+      this.#current = await this.#given.scanner.scan(this.#given.getContext());
+    } catch {
+      // What was known before still holds.
+    }
+  }
+}

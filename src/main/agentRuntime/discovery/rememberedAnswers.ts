@@ -1,0 +1,38 @@
+import { statSync } from 'node:fs';
+import type { Clock } from '../../../shared/clock.ts';
+
+/** The user may have changed something in a tool without changing the tool. */
+const rememberedForMs = 10 * 60_000;
+
+/** What tools have answered. Starting one can cost seconds, so each is asked again only when there is a reason. */
+export class RememberedAnswers {
+  readonly #clock: Pick<Clock, 'now'>;
+  readonly #answers = new Map<string, { reason: string; until: number; answer: Promise<unknown> }>();
+
+  constructor(clock: Pick<Clock, 'now'>) {
+    this.#clock = clock;
+  }
+
+  /** From now on every tool is asked anew. */
+  forget(): void {
+    this.#answers.clear();
+  }
+
+  /** `file` is the tool itself: another version may answer something else. */
+  get<Answer>(question: string, file: string, ask: () => Promise<Answer>): Promise<Answer> {
+    const now = this.#clock.now();
+    const reason = `${file} ${stampOf(file)}`;
+    const known = this.#answers.get(question);
+    // A clock that was set back must not make an answer last for ever.
+    const isFresh = known && known.reason === reason && known.until > now && known.until <= now + rememberedForMs;
+    if (isFresh) return known.answer as Promise<Answer>;
+    const answer = ask();
+    this.#answers.set(question, { reason, until: now + rememberedForMs, answer });
+    return answer;
+  }
+}
+
+function stampOf(file: string): string {
+  const state = statSync(file, { throwIfNoEntry: false });
+  return state ? `${state.mtimeMs} ${state.size} ${state.ino}` : '';
+}

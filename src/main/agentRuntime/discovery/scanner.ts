@@ -1,0 +1,175 @@
+import { z } from 'zod';
+import {
+  type AgentInstanceState,
+  type AgentRuntimeDiscovery,
+  agentEventHealths,
+  agentInstanceStates,
+  agentIntegrationStates,
+  agentRuntimeErrorCodes,
+  agentSoftwareAvailabilities,
+} from '../../../shared/agentRuntime.ts';
+import { agentSourceIds } from '../../../shared/values.ts';
+import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
+import type { DshWebPort } from '../dshWeb.ts';
+import { timestamp } from '../events.ts';
+import { integrations, runtimeForTarget } from '../integrations.ts';
+import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, isWorkBuddyProcess } from './processes.ts';
+import { type DiscoveryContext, deriveTargetStatus } from './targetStatus.ts';
+
+/** What can be asked of the machine. None of them fails. */
+export interface DiscoveryProbes {
+  codexApp(): Promise<SoftwareProbe>;
+  runtimeCommand(name: 'codex' | 'dsh'): Promise<SoftwareProbe>;
+  codexPlugin(command: string | null): Promise<PluginProbe>;
+  dshPlugin(command: string | null): Promise<PluginProbe>;
+  qwenWorkSoftware?(): Promise<SoftwareProbe>;
+  workBuddySoftware?(): Promise<SoftwareProbe>;
+  qwenWorkPlugin?(): Promise<PluginProbe>;
+  workBuddyPlugin?(): Promise<PluginProbe>;
+  processCommands(): Promise<string[]>;
+  dshWeb(): Promise<DshWebPort>;
+  now(): number;
+}
+
+const version = z.string().min(1).max(80);
+const targetStatus = z.strictObject({
+  target: z.enum(agentSourceIds),
+  availability: z.enum(agentSoftwareAvailabilities),
+  integration: z.enum(agentIntegrationStates),
+  instance: z.enum(agentInstanceStates),
+  eventHealth: z.enum(agentEventHealths),
+  detectedVersion: version.nullable(),
+  installedPluginVersion: version.nullable(),
+  expectedPluginVersion: version,
+  loadedPluginVersions: z.array(version).max(16),
+  ownership: z.enum(['user_owned', 'vantrel_managed']),
+  lastCheckedAt: timestamp,
+  lastEventAt: timestamp.nullable(),
+  errorCode: z.enum(agentRuntimeErrorCodes).nullable(),
+});
+const agentRuntimeDiscovery: z.ZodType<AgentRuntimeDiscovery> = z.strictObject({
+  schemaVersion: z.literal(3),
+  scannedAt: timestamp,
+  targets: z
+    .array(targetStatus)
+    .length(agentSourceIds.length)
+    .refine((targets) => new Set(targets.map(({ target }) => target)).size === targets.length, {
+      message: 'discovery targets must be unique',
+    }),
+});
+
+export const missingSoftwareProbe: SoftwareProbe = { availability: 'not_found', version: null, command: null };
+export const pluginProbe = (
+  integration: PluginProbe['integration'],
+  errorCode: 'DEPENDENCY_UNAVAILABLE' | null = null,
+): PluginProbe => ({ integration, installedVersion: null, capabilityDigest: null, errorCode });
+export const brokenPluginProbe = pluginProbe('broken');
+
+/** What is known before the first look. */
+export function initialDiscoverySnapshot(now: number): AgentRuntimeDiscovery {
+  const at = new Date(now).toISOString();
+  return {
+    schemaVersion: 3,
+    scannedAt: at,
+    targets: agentSourceIds.map((target) => ({
+      target,
+      availability: 'unknown',
+      integration: 'not_configured',
+      instance: 'offline',
+      eventHealth: 'inactive',
+      detectedVersion: null,
+      installedPluginVersion: null,
+      expectedPluginVersion: integrations[runtimeForTarget(target)].pluginVersion,
+      loadedPluginVersions: [],
+      ownership: 'user_owned',
+      lastCheckedAt: at,
+      lastEventAt: null,
+      errorCode: null,
+    })),
+  };
+}
+
+const dshInstance: Readonly<Record<DshWebPort, AgentInstanceState>> = {
+  dsh: 'online',
+  occupied: 'conflict',
+  available: 'stopped',
+};
+
+/** Looks which agents are there, what of ours is in them, and whether they run. */
+export class AgentRuntimeDiscoveryScanner {
+  readonly #probe: DiscoveryProbes;
+  readonly #expectedDshPluginPath: string | null;
+
+  constructor(probe: DiscoveryProbes, expectedDshPluginPath: string | null = null) {
+    this.#probe = probe;
+    this.#expectedDshPluginPath = expectedDshPluginPath;
+  }
+
+  /** Fails only when the answers break the limits of the record. */
+  async scan(context: DiscoveryContext): Promise<AgentRuntimeDiscovery> {
+    const probe = this.#probe;
+    const [codexApp, codexCli, dsh, qwenWork, workBuddy, processes, dshWeb] = await Promise.all([
+      probe.codexApp(),
+      probe.runtimeCommand('codex'),
+      probe.runtimeCommand('dsh'),
+      probe.qwenWorkSoftware?.() ?? missingSoftwareProbe,
+      probe.workBuddySoftware?.() ?? missingSoftwareProbe,
+      probe.processCommands(),
+      probe.dshWeb(),
+    ]);
+    const [codexPlugin, dshPlugin, qwenWorkPlugin, workBuddyPlugin] = await Promise.all([
+      probe.codexPlugin(codexCli.command ?? codexApp.command),
+      probe.dshPlugin(dsh.command),
+      probe.qwenWorkPlugin?.() ?? pluginProbe('not_configured'),
+      probe.workBuddyPlugin?.() ?? pluginProbe('not_configured'),
+    ]);
+    const now = probe.now();
+    const runs = (isOne: (line: string) => boolean): AgentInstanceState =>
+      processes.some(isOne) ? 'online' : 'stopped';
+    const codexAppRuns = runs(isCodexAppProcess);
+    const isAmbiguous = codexApp.availability === 'multiple' && codexAppRuns === 'online';
+    const shared = { context, now };
+    return agentRuntimeDiscovery.parse({
+      schemaVersion: 3,
+      scannedAt: new Date(now).toISOString(),
+      targets: [
+        deriveTargetStatus({
+          ...shared,
+          target: 'codex_app',
+          software: codexApp,
+          plugin: codexPlugin,
+          instance: isAmbiguous ? 'conflict' : codexAppRuns,
+        }),
+        deriveTargetStatus({
+          ...shared,
+          target: 'codex_cli',
+          software: codexCli,
+          plugin: codexPlugin,
+          instance: runs(isCodexCliProcess),
+        }),
+        deriveTargetStatus({
+          ...shared,
+          target: 'dsh_web',
+          software: dsh,
+          plugin: dshPlugin,
+          instance: dshInstance[dshWeb],
+          expectedPath: this.#expectedDshPluginPath,
+        }),
+        deriveTargetStatus({
+          ...shared,
+          target: 'qwenwork_desktop',
+          software: qwenWork,
+          plugin: qwenWorkPlugin,
+          instance: runs(isQwenWorkProcess),
+        }),
+        deriveTargetStatus({
+          ...shared,
+          target: 'workbuddy_desktop',
+          software: workBuddy,
+          plugin: workBuddyPlugin,
+          instance: runs(isWorkBuddyProcess),
+        }),
+      ],
+    });
+  }
+}

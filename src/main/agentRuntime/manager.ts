@@ -1,0 +1,445 @@
+import type {
+  AgentActionResult,
+  AgentRuntimeErrorCode,
+  AgentRuntimeOverview,
+  AgentRuntimeStatus,
+  AgentSelfTestStatus,
+  DshWebPetReport,
+} from '../../shared/agentRuntime.ts';
+import type { Clock } from '../../shared/clock.ts';
+import { Emitter, type Off } from '../../shared/emitter.ts';
+import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds, type PetAction } from '../../shared/values.ts';
+import type { Log } from '../base/log.ts';
+import {
+  type AgentConnectionResult,
+  type AgentRuntimeAdapter,
+  agentRuntimeError,
+  agentRuntimeErrorCodeFor,
+  connectionForErrorCode,
+  type PluginEventRouter,
+} from './adapter.ts';
+import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
+import { type AgentRuntimeEvent, activityForEvent } from './events.ts';
+import { AgentInbox } from './inbox.ts';
+import type { AgentRuntimeLauncher } from './launcher.ts';
+import { AgentSignals } from './signals.ts';
+import { AgentRuntimeStateStore } from './state.ts';
+
+const agentDiscoveryIntervalMs = 30_000;
+const dshWebPetIds: readonly string[] = ['mossbell', 'brindelkit'];
+
+/** What DeepSeek Harness says of itself over the loopback bridge. */
+export interface DshBridgeStatus {
+  installationId: string | null;
+  instanceId: string | null;
+  pluginVersion: string | null;
+  protocolVersion: number | null;
+  capabilityDigest: string | null;
+  webPet: Omit<DshWebPetReport, 'checkedAt'> | null;
+}
+
+export interface AgentRuntimeManagerGiven extends Pick<DiscoveriesGiven, 'scanner' | 'askToolsAnew'> {
+  userDataDirectory: string;
+  outboxDirectory: string;
+  /** The agents that can be linked. */
+  adapters: Partial<Record<AgentRuntimeId, AgentRuntimeAdapter>>;
+  /** Those whose events go through a plugin. */
+  routers?: Partial<Record<AgentRuntimeId, PluginEventRouter>>;
+  launcher: Pick<AgentRuntimeLauncher, 'open'>;
+  clock: Clock;
+  log: Log;
+  /** From then on other programs may be started. */
+  petIsDrawn?: () => Promise<void>;
+}
+
+const notRun: AgentSelfTestStatus = { status: 'not_run', checkedAt: null, errorCode: null };
+
+/** Through this everybody else deals with the user's coding agents. */
+export class AgentRuntimeManager {
+  readonly #given: AgentRuntimeManagerGiven;
+  readonly #state: AgentRuntimeStateStore;
+  readonly #inbox: AgentInbox;
+  readonly #discoveries: Discoveries;
+  readonly #signals: AgentSignals;
+  readonly #listeners = new Emitter<{ overview: [AgentRuntimeOverview] }>();
+  readonly #selfTests = Object.fromEntries(agentRuntimeIds.map((runtime) => [runtime, notRun])) as Record<
+    AgentRuntimeId,
+    AgentSelfTestStatus
+  >;
+  readonly #isPluginActive = new Map<AgentRuntimeId, boolean>();
+  /** What runs in the background and has to settle before the end. */
+  readonly #tasks = new Set<Promise<unknown>>();
+  #timers: Off[] = [];
+  #dshWebPet: DshWebPetReport | null = null;
+  #isReady = false;
+  #hasEnded = false;
+
+  constructor(given: AgentRuntimeManagerGiven) {
+    const { clock, log } = given;
+    this.#given = given;
+    this.#state = AgentRuntimeStateStore.atUserData(given.userDataDirectory, {
+      clock,
+      report: (trouble, error) => log.logError('agentRuntime.stateFailed', error, { trouble }),
+    });
+    this.#signals = new AgentSignals({ clock, changed: () => this.#emit() });
+    this.#discoveries = new Discoveries({ ...given, getContext: () => this.#state.overview(), now: clock.now() });
+    this.#inbox = new AgentInbox({
+      folder: given.outboxDirectory,
+      clock,
+      take: (event) => this.#take(event),
+      save: () => this.#store(() => this.#state.save()),
+      onNews: (event) => this.#tell(event),
+      onOldNews: () => this.#emit(),
+    });
+    for (const [runtime, router] of this.#routers()) {
+      router.setEventConsumer((event) => this.#state.apply(event));
+      router.setPluginLifecycleConsumer?.((isActive) => this.#pluginChanged(runtime, isActive));
+    }
+  }
+
+  /** Completes after the first look at what is there, which may take long when a tool hangs. */
+  async initialize(): Promise<void> {
+    const { clock, petIsDrawn } = this.#given;
+    this.#state.initialize();
+    await this.#inbox.open();
+    await petIsDrawn?.();
+    if (this.#hasEnded) return;
+    await this.#discoveries.refresh();
+    if (this.#hasEnded) return;
+    this.#isReady = true;
+    this.#emit();
+    this.#timers.push(clock.every(agentDiscoveryIntervalMs, () => void this.#lookAgain()));
+    for (const runtime of agentRuntimeIds) {
+      const isThere = this.#given.adapters[runtime] && this.#isPluginActive.get(runtime) !== false;
+      if (isThere && this.#state.isEnabled(runtime)) this.#restore(runtime);
+    }
+  }
+
+  overview(): AgentRuntimeOverview {
+    return structuredClone({
+      ...this.#state.overview(),
+      ...this.#signals.current,
+      discovery: this.#discoveries.current,
+      selfTests: this.#selfTests,
+      dshWebPet: this.#dshWebPet,
+    });
+  }
+
+  subscribe(listener: (overview: AgentRuntimeOverview) => void): Off {
+    return this.#listeners.on('overview', listener);
+  }
+
+  /** Somebody wants to know: every tool is asked. At the start, when the pet's page asks, what is known has to do. */
+  async refreshDiscovery(emit = true): Promise<AgentRuntimeOverview> {
+    if (this.#isReady) await this.#discoveries.refreshAll();
+    if (emit) this.#emit();
+    return this.overview();
+  }
+
+  // ------------------------------------------------------------------ what the user can do
+
+  install(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    return this.#installOrUpdate(runtime, 'install');
+  }
+
+  async update(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    const isNewer = this.#discoveries.statesOf(runtime).includes('newer_than_client');
+    return isNewer ? this.#failure('NEWER_PLUGIN_VERSION') : this.#installOrUpdate(runtime, 'update');
+  }
+
+  /** DeepSeek Harness with this pet in its page. */
+  async installDshWebPet(petId: string): Promise<AgentActionResult> {
+    if (!dshWebPetIds.includes(petId)) return this.#failure('START_FAILED');
+    return this.#link('dsh', (adapter) => {
+      if (!adapter.installPet) throw agentRuntimeError('START_FAILED');
+      return adapter.installPet(petId);
+    });
+  }
+
+  async resume(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    return this.#connect(runtime, async (adapter) => {
+      this.#state.setEnabled(runtime, true);
+      return adapter.resume();
+    });
+  }
+
+  async pause(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    const failed = this.#store(() => this.#state.setEnabled(runtime, false));
+    await this.#given.adapters[runtime]?.pause();
+    this.#silence(runtime);
+    this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
+    return this.#answer(failed);
+  }
+
+  async uninstall(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    try {
+      await this.#adapter(runtime).uninstall();
+    } catch (error) {
+      const errorCode = agentRuntimeErrorCodeFor(error, 'UPDATE_FAILED');
+      this.#state.setStatus(runtime, { connection: 'error', errorCode });
+      this.#emit();
+      return this.#failure(errorCode);
+    }
+    const failed = this.#store(() => this.#state.setEnabled(runtime, false));
+    await this.#given.adapters[runtime]?.pause();
+    this.#silence(runtime);
+    const failedToo = this.#store(() => this.#state.resetRuntimeActivity(runtime));
+    this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
+    return this.#answer(failed ?? failedToo);
+  }
+
+  async selfTest(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    const finish = (status: 'running' | 'passed' | 'failed') => {
+      const checkedAt = status === 'running' ? null : this.#now();
+      this.#selfTests[runtime] = { status, checkedAt, errorCode: status === 'failed' ? 'SELF_TEST_FAILED' : null };
+      this.#emit();
+    };
+    finish('running');
+    try {
+      await this.#adapter(runtime).selfTest();
+    } catch {
+      finish('failed');
+      return this.#failure('SELF_TEST_FAILED');
+    }
+    finish('passed');
+    return this.#success();
+  }
+
+  previewPetFeedback(runtime: AgentRuntimeId): AgentActionResult {
+    this.#signals.preview(runtime);
+    return this.#success();
+  }
+
+  async open(target: AgentSourceId): Promise<AgentActionResult> {
+    try {
+      await this.#given.launcher.open(target);
+    } catch (error) {
+      return this.#failure(agentRuntimeErrorCodeFor(error, 'OPEN_FAILED'));
+    }
+    return this.#answer();
+  }
+
+  // --------------------------------------------------- what DeepSeek Harness says over its bridge
+
+  handleDshBridgeLost(): void {
+    if (!this.#state.isEnabled('dsh')) return;
+    this.#store(() => this.#state.resetRuntimeActivity('dsh'));
+    this.#state.setStatus('dsh', { connection: 'disconnected', errorCode: null });
+    this.#silenceDsh();
+    this.#emit();
+    void this.#lookAgain();
+  }
+
+  handleDshBridgeProof(status: DshBridgeStatus): void {
+    const { installationId, instanceId, pluginVersion, protocolVersion, capabilityDigest, webPet } = status;
+    if (!installationId || !instanceId || !pluginVersion || !protocolVersion || !capabilityDigest) return;
+    const updatedAt = this.#now();
+    this.#store(() =>
+      this.#state.recordInstance({
+        source: {
+          provider: 'deepseek',
+          runtime: 'dsh',
+          surface: 'dsh_web',
+          surfaceConfidence: 'verified',
+          installationId,
+          instanceId,
+        },
+        connection: 'connected',
+        integration: { pluginVersion, protocolVersion, capabilityDigest },
+        updatedAt,
+      }),
+    );
+    this.#dshWebPet = webPet && { ...webPet, checkedAt: updatedAt };
+    this.#emit();
+    void this.#lookAgain();
+  }
+
+  handleDshPetAction({ requestId, action }: { requestId: string; action: PetAction }): void {
+    if (this.#state.isEnabled('dsh')) this.#signals.askPet(requestId, action);
+  }
+
+  // -------------------------------------------------------------------------------- the end
+
+  /** Whoever owns the tools ends them first: nothing here waits for long then. */
+  async shutdown(): Promise<void> {
+    this.#isReady = false;
+    this.#hasEnded = true;
+    for (const end of this.#timers) end();
+    this.#dshWebPet = null;
+    this.#signals.dispose();
+    await Promise.allSettled([...this.#tasks, this.#inbox.close()]);
+    await this.#discoveries.settle();
+    const adapters = Object.values(this.#given.adapters);
+    await Promise.allSettled(adapters.map((adapter) => adapter.pause()));
+    for (const [, router] of this.#routers()) {
+      router.setEventConsumer(null);
+      router.setPluginLifecycleConsumer?.(null);
+    }
+    await Promise.allSettled(adapters.map((adapter) => adapter.shutdown?.()));
+  }
+
+  // ------------------------------------------------------------------------------- linking
+
+  #installOrUpdate(runtime: AgentRuntimeId, operation: 'install' | 'update'): Promise<AgentActionResult> {
+    return this.#link(runtime, (adapter) => adapter[operation](), operation === 'update');
+  }
+
+  /** The runtime is on while something is put into it, and stays on if that succeeds. */
+  async #link(
+    runtime: AgentRuntimeId,
+    action: (adapter: AgentRuntimeAdapter) => Promise<AgentConnectionResult>,
+    isUpdate = false,
+  ): Promise<AgentActionResult> {
+    const wasEnabled = this.#state.isEnabled(runtime);
+    const result = await this.#connect(
+      runtime,
+      (adapter) => {
+        this.#state.setEnabled(runtime, true);
+        this.#state.setStatus(runtime, { connection: 'connecting', errorCode: null });
+        if (isUpdate) this.#discoveries.markIntegration(runtime, 'updating');
+        this.#emit();
+        return action(adapter);
+      },
+      {
+        code: isUpdate ? 'UPDATE_FAILED' : 'START_FAILED',
+        onFailure: () => {
+          this.#store(() => this.#state.setEnabled(runtime, wasEnabled));
+          if (isUpdate) this.#discoveries.markIntegration(runtime, 'update_failed');
+        },
+      },
+    );
+    return result;
+  }
+
+  /** Does something with the agent that tells how it is connected afterwards. */
+  async #connect(
+    runtime: AgentRuntimeId,
+    action: (adapter: AgentRuntimeAdapter) => Promise<AgentConnectionResult>,
+    failing: { code?: AgentRuntimeErrorCode; onFailure?: () => void } = {},
+  ): Promise<AgentActionResult> {
+    let status: Partial<AgentRuntimeStatus>;
+    try {
+      const { connected, version } = await action(this.#adapter(runtime));
+      status = { connection: connected ? 'connected' : 'disconnected', version, errorCode: null };
+    } catch (error) {
+      const errorCode = agentRuntimeErrorCodeFor(error, failing.code);
+      failing.onFailure?.();
+      this.#state.setStatus(runtime, { connection: connectionForErrorCode(errorCode), errorCode });
+      this.#emit();
+      return this.#failure(errorCode);
+    }
+    this.#state.setStatus(runtime, status);
+    return this.#answer();
+  }
+
+  /** Brings back what the user has switched on, with an integration that fits. */
+  #restore(runtime: AgentRuntimeId): void {
+    const bringBack = async () => {
+      const states = this.#discoveries.statesOf(runtime);
+      if (states.includes('newer_than_client')) {
+        this.#state.setStatus(runtime, { connection: 'incompatible', errorCode: 'NEWER_PLUGIN_VERSION' });
+        this.#emit();
+      } else if (states.includes('update_available') || states.includes('stale')) {
+        await this.#installOrUpdate(runtime, 'update');
+      } else await this.#connect(runtime, (adapter) => adapter.resume());
+      if (this.#isPluginActive.get(runtime) === false) await this.#given.adapters[runtime]?.pause();
+    };
+    this.#track(bringBack());
+  }
+
+  #pluginChanged(runtime: AgentRuntimeId, isActive: boolean): void {
+    this.#isPluginActive.set(runtime, isActive);
+    if (!this.#isReady) return;
+    if (isActive) {
+      if (this.#state.isEnabled(runtime)) this.#restore(runtime);
+      return;
+    }
+    this.#silence(runtime);
+    this.#signals.clearPreview(runtime);
+    this.#store(() => this.#state.resetRuntimeActivity(runtime));
+    this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
+    this.#emit();
+  }
+
+  // -------------------------------------------------------------------------------- events
+
+  #take(event: AgentRuntimeEvent): boolean | Promise<boolean> {
+    const { runtime } = event.source;
+    if (!this.#state.isEnabled(runtime)) return false;
+    return this.#given.routers?.[runtime]?.routeEvent(event) ?? this.#state.apply(event);
+  }
+
+  #tell({ eventId, source, session, type }: AgentRuntimeEvent): void {
+    const activity = activityForEvent(type);
+    if (activity) this.#signals.setActivity({ eventId, source, session, activity });
+    this.#emit();
+    void this.#lookAgain();
+  }
+
+  // ------------------------------------------------------------------------------- helpers
+
+  #routers() {
+    return Object.entries(this.#given.routers ?? {}) as [AgentRuntimeId, PluginEventRouter][];
+  }
+
+  #adapter(runtime: AgentRuntimeId): AgentRuntimeAdapter {
+    const adapter = this.#given.adapters[runtime];
+    if (!adapter) throw agentRuntimeError('DEPENDENCY_UNAVAILABLE');
+    return adapter;
+  }
+
+  /** Its last news count no more. */
+  #silence(runtime: AgentRuntimeId): void {
+    this.#signals.clearActivity(runtime);
+    if (runtime === 'dsh') this.#silenceDsh();
+  }
+
+  #silenceDsh(): void {
+    this.#dshWebPet = null;
+    this.#signals.clearPetAction();
+  }
+
+  /** A full disk stops nothing: the change holds, and is written with the next one. Answers what went wrong. */
+  #store(change: () => void): unknown {
+    try {
+      change();
+      return undefined;
+    } catch (error) {
+      return error;
+    }
+  }
+
+  #track(task: Promise<unknown>): void {
+    const quiet = task.catch(() => {}).finally(() => this.#tasks.delete(quiet));
+    this.#tasks.add(quiet);
+  }
+
+  async #lookAgain(): Promise<void> {
+    if (!this.#isReady) return;
+    await this.#discoveries.refresh();
+    this.#emit();
+  }
+
+  #emit(): void {
+    if (!this.#hasEnded) this.#listeners.emit('overview', this.overview());
+  }
+
+  /** After something of ours has changed the machine. */
+  async #answer(failed?: unknown): Promise<AgentActionResult> {
+    await this.#discoveries.refreshAll();
+    this.#emit();
+    return failed ? this.#failure(agentRuntimeErrorCodeFor(failed, 'UPDATE_FAILED')) : this.#success();
+  }
+
+  #success(): AgentActionResult {
+    return { ok: true, overview: this.overview() };
+  }
+
+  #failure(errorCode: AgentRuntimeErrorCode): AgentActionResult {
+    return { ok: false, overview: this.overview(), errorCode };
+  }
+
+  #now(): string {
+    return new Date(this.#given.clock.now()).toISOString();
+  }
+}

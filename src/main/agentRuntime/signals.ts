@@ -1,0 +1,93 @@
+import type {
+  AgentActivitySignal,
+  AgentPetActionSignal,
+  AgentPreviewSignal,
+  AgentRuntimeOverview,
+} from '../../shared/agentRuntime.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { Off } from '../../shared/emitter.ts';
+import type { AgentRuntimeId, PetAction } from '../../shared/values.ts';
+
+const readyAfterMs = 1200;
+const shownForMs = 3600;
+
+export type Signals = Pick<AgentRuntimeOverview, 'activitySignal' | 'previewSignal' | 'petActionSignal'>;
+
+/** What the pet reacts to at the moment. */
+export class AgentSignals {
+  readonly #clock: Pick<Clock, 'after'>;
+  readonly #changed: () => void;
+  #activity: AgentActivitySignal | null = null;
+  #preview: AgentPreviewSignal | null = null;
+  #petAction: AgentPetActionSignal | null = null;
+  #previews = 0;
+  #previewTimers: Off[] = [];
+  #petActionTimer: Off = () => {};
+
+  constructor(given: { clock: Pick<Clock, 'after'>; changed: () => void }) {
+    this.#clock = given.clock;
+    this.#changed = given.changed;
+  }
+
+  get current(): Signals {
+    return { activitySignal: this.#activity, previewSignal: this.#preview, petActionSignal: this.#petAction };
+  }
+
+  /** The caller tells of it. */
+  setActivity(signal: AgentActivitySignal): void {
+    this.#activity = signal;
+  }
+
+  /** Shows how the pet reacts to an agent that works and is done. */
+  preview(runtime: AgentRuntimeId): void {
+    this.#clearPreview();
+    this.#previews += 1;
+    const name = `preview:${runtime}:${this.#previews}`;
+    const show = (activity: AgentPreviewSignal['activity']) => {
+      this.#preview = { eventId: `${name}:${activity}`, runtime, activity };
+      this.#changed();
+    };
+    this.#previewTimers = [
+      this.#clock.after(readyAfterMs, () => show('ready')),
+      this.#clock.after(shownForMs, () => {
+        this.#clearPreview();
+        this.#changed();
+      }),
+    ];
+    show('running');
+  }
+
+  askPet(requestId: string, action: PetAction): void {
+    this.clearPetAction();
+    this.#petAction = { eventId: requestId, runtime: 'dsh', action };
+    this.#petActionTimer = this.#clock.after(shownForMs, () => {
+      this.#petAction = null;
+      this.#changed();
+    });
+    this.#changed();
+  }
+
+  clearPetAction(): void {
+    this.#petActionTimer();
+    this.#petAction = null;
+  }
+
+  clearActivity(runtime: AgentRuntimeId): void {
+    if (this.#activity?.source.runtime === runtime) this.#activity = null;
+  }
+
+  clearPreview(runtime: AgentRuntimeId): void {
+    if (this.#preview?.runtime === runtime) this.#clearPreview();
+  }
+
+  dispose(): void {
+    this.#clearPreview();
+    this.clearPetAction();
+  }
+
+  #clearPreview(): void {
+    for (const end of this.#previewTimers) end();
+    this.#previewTimers = [];
+    this.#preview = null;
+  }
+}

@@ -1,0 +1,54 @@
+import { isAbsolute, join } from 'node:path';
+import type { Environment } from '../base/userEnvironment.ts';
+import type { SoftwareProbe } from './adapter.ts';
+import type { CodexMarketplaceSource } from './codexPlugin.ts';
+import { type CommandName, type Machine, type ResolveCommand, resolveRuntimeCommand } from './commandLookup.ts';
+
+const trimmed = (value: string | undefined) => value?.trim() || undefined;
+
+/** The marketplace that the user wants Codex to take our plugin from. */
+export function codexPluginOptionsFromEnv(environment: Environment): CodexMarketplaceSource | undefined {
+  const source = trimmed(environment.VANTREL_CODEX_MARKETPLACE_SOURCE);
+  return source ? { source, ref: trimmed(environment.VANTREL_CODEX_MARKETPLACE_REF) ?? null } : undefined;
+}
+
+/** Where things lie. A test run leaves the home folder alone. */
+export function agentFolders(given: { home: string; userData: string; isTestRun: boolean }) {
+  const { home, userData, isTestRun } = given;
+  return {
+    /** Home of all that agents call. */
+    integrationHome: isTestRun ? join(userData, 'agent-runtime-home') : home,
+    outbox: isTestRun ? join(userData, 'agent-runtime-outbox') : join(home, '.vantrel-pal/agent-runtime-outbox'),
+  };
+}
+
+/** Agents that a test run takes in place of those on the machine. */
+export function agentStandIns(switches: Environment, machine: Machine, executable: string) {
+  const commandFrom = (name: string) => {
+    const command = trimmed(switches[name]);
+    if (command && !isAbsolute(command)) throw new Error(`${name} 必须是绝对路径`);
+    return command;
+  };
+  const commands: Record<CommandName, string | undefined> = {
+    codex: commandFrom('VANTREL_E2E_CODEX_COMMAND'),
+    dsh: commandFrom('VANTREL_E2E_DSH_COMMAND'),
+  };
+  const resolveCommand: ResolveCommand = (name) => commands[name] ?? resolveRuntimeCommand(name, machine);
+
+  const detected = (command: string, version: string) => async (): Promise<SoftwareProbe> => ({
+    availability: 'detected',
+    version,
+    command,
+  });
+  const qwenWork = commandFrom('VANTREL_E2E_QWENWORK_COMMAND');
+  const workBuddy = trimmed(switches.VANTREL_E2E_WORKBUDDY_VERSION);
+  return {
+    resolveCommand,
+    software: {
+      ...(qwenWork && {
+        qwenWorkSoftware: detected(qwenWork, trimmed(switches.VANTREL_E2E_QWENWORK_VERSION) ?? '0.1.8-e2e'),
+      }),
+      ...(workBuddy && { workBuddySoftware: detected(executable, workBuddy) }),
+    },
+  };
+}

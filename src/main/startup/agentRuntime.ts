@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { systemClock } from '../../shared/clock.ts';
+import { CodexAdapter } from '../agentRuntime/codexAdapter.ts';
+import { codexHookLauncherPath } from '../agentRuntime/codexLauncher.ts';
+import type { Machine } from '../agentRuntime/commandLookup.ts';
+import { defaultDiscoveryProbes } from '../agentRuntime/discovery/probes.ts';
+import { AgentRuntimeDiscoveryScanner } from '../agentRuntime/discovery/scanner.ts';
+import { AgentRuntimeLauncher } from '../agentRuntime/launcher.ts';
+import { AgentRuntimeManager } from '../agentRuntime/manager.ts';
+import { agentFolders, agentStandIns, codexPluginOptionsFromEnv } from '../agentRuntime/switches.ts';
+import { OutsideTools } from '../base/outsideTools.ts';
+import { userEnvironment } from '../base/userEnvironment.ts';
+import type { Application } from './application.ts';
+import type { Feature } from './featureSteps.ts';
+import { petIsDrawn } from './petIsDrawn.ts';
+
+/** The user's coding agents, with an adapter for each that can be linked. */
+export function connectAgentRuntime(application: Application): Feature<'agentRuntime'> {
+  const { desktop, run, log } = application;
+  const { app, shell } = desktop;
+  const userDataDirectory = app.getPath('userData');
+  const executable = app.getPath('exe');
+  const isTestRun = run.testSwitches === run.environment;
+  const scriptSwitches = Object.keys(app.scriptModeEnvironment);
+
+  const tools = new OutsideTools({ environment: run.environment, switches: scriptSwitches });
+  const machine: Machine = {
+    platform: process.platform,
+    home: app.getPath('home'),
+    environment: userEnvironment(run.environment, scriptSwitches),
+  };
+  const folders = agentFolders({ home: machine.home, userData: userDataDirectory, isTestRun });
+  const { resolveCommand, software } = agentStandIns(run.testSwitches, machine, executable);
+  const shared = { machine, tools, resolveCommand, clock: systemClock };
+
+  const codex = new CodexAdapter({
+    ...shared,
+    ownMarketplace: join(userDataDirectory, 'agent-runtime/codex-marketplace'),
+    userMarketplace: codexPluginOptionsFromEnv(run.environment),
+    launcherPath: codexHookLauncherPath(folders.integrationHome, machine.platform),
+    platform: machine.platform,
+    runner: {
+      executable,
+      // The agents of a test run write where that run reads.
+      switches: { ...app.scriptModeEnvironment, ...(isTestRun && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
+    },
+    readProgram: () => readFileSync(join(app.getAppPath(), 'out/hooks/lifecycle-hook.cjs'), 'utf8'),
+  });
+
+  const probes = defaultDiscoveryProbes({ ...shared, others: software });
+  const manager = new AgentRuntimeManager({
+    userDataDirectory,
+    outboxDirectory: folders.outbox,
+    adapters: { codex },
+    scanner: new AgentRuntimeDiscoveryScanner(probes, join(userDataDirectory, 'agent-runtime/dsh-plugin')),
+    askToolsAnew: () => probes.askToolsAnew(),
+    launcher: new AgentRuntimeLauncher({
+      ...shared,
+      userDataDirectory,
+      openInBrowser: (url) => shell.openExternal(url),
+    }),
+    clock: systemClock,
+    log,
+    petIsDrawn: () => petIsDrawn(application),
+  });
+  return {
+    answers: manager,
+    // Nobody waits for the first look at what is installed.
+    setReady: () => void manager.initialize().catch((error) => log.logError('agentRuntime.startFailed', error)),
+    setActive(isActive) {
+      if (isActive) return;
+      tools.close();
+      return manager.shutdown();
+    },
+  };
+}

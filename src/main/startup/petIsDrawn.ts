@@ -1,0 +1,18 @@
+import { systemClock } from '../../shared/clock.ts';
+import type { Application } from './application.ts';
+
+/** A page that never gets ready holds up nobody for longer. */
+const patienceMs = 10_000;
+
+/** For whatever starts other programs: the pet comes first. */
+export function petIsDrawn({ pet }: Pick<Application, 'pet'>): Promise<void> {
+  const window = pet.getPetWindow();
+  if (!window || window.isVisible()) return Promise.resolve();
+  return new Promise((resolve) => {
+    const calm = systemClock.after(patienceMs, resolve);
+    window.on('ready-to-show', () => {
+      calm();
+      resolve();
+    });
+  });
+}
