@@ -16,6 +16,8 @@ import type { Language } from '../src/shared/values.ts';
 const root = join(import.meta.dirname, '..');
 const pathOf = (family: string, file = 'fallback-v1') => join(root, 'resources/content', family, `${file}.json`);
 const read = (family: string) => JSON.parse(readFileSync(pathOf(family), 'utf8'));
+const identify = <Item extends object>(items: Item[], computeId: (item: Item) => string) =>
+  items.map((item) => ({ ...item, id: computeId(item) }));
 
 /** What each moment's messages remind of, in their order. */
 const reminderTypes: Readonly<Record<ProactiveMoment, readonly RoutineReminderType[]>> = {
@@ -29,55 +31,33 @@ const reminderTypes: Readonly<Record<ProactiveMoment, readonly RoutineReminderTy
   night: ['wrap_up', 'vision_break', 'sleep'],
 };
 
-/** The packs with the record of their origin, by their folder. */
+/** Each pack and the record of its origin, as they stand in their files. */
 export function createPacks(generatedAt: string, commit: string) {
+  const format = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
+  const createFamily = (family: string, origin: object, pack: object) => {
+    const text = format(pack);
+    return { family, pack: text, provenance: format({ ...origin, sha256: sha256(text) }) };
+  };
   const productionDate = generatedAt.slice(0, 10);
   const sourceBatchId = `${productionDate}-01`;
-  const format = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
 
-  const lines = read('quotes').items.map((line: Parameters<typeof computeProactiveContentId>[0]) => ({
-    ...line,
-    id: computeProactiveContentId(line),
-  }));
-  const packId = computeFallbackPackId({ sourceBatchId, items: lines });
-  const quotes = {
-    schemaVersion: 1,
-    packType: 'fallback',
-    packId,
-    sourceBatchId,
-    generatedAt,
-    itemCount: 48,
-    items: lines,
-  };
+  const lines = identify(read('quotes').items, computeProactiveContentId);
+  const linesId = computeFallbackPackId({ sourceBatchId, items: lines });
+  const linesFacts = { schemaVersion: 1, packType: 'fallback', packId: linesId, sourceBatchId, generatedAt };
 
-  const replies = read('tap-replies');
-  const tapReplies = {
-    ...replies,
-    productionDate,
-    generatedAt,
-    items: replies.items.map((reply: Parameters<typeof computeTapReplyId>[0]) => ({
-      ...reply,
-      id: computeTapReplyId(reply),
-    })),
-  };
+  const stored = read('tap-replies');
+  const tapReplies = { ...stored, productionDate, generatedAt, items: identify(stored.items, computeTapReplyId) };
   tapReplies.packId = computeTapReplyPackId(tapReplies);
+  const { packId: repliesId, contentFamily } = tapReplies;
 
-  const module = 'src/shared/i18n/proactive';
+  const path = 'src/shared/i18n/proactive';
   const source = {
     repository: 'vantrel-pal-desktop',
     commit,
-    path: module,
-    sha256: sha256(readFileSync(join(root, `${module}.ts`))),
+    path,
+    sha256: sha256(readFileSync(join(root, `${path}.ts`))),
   };
-  const checkIns = proactiveMoments.flatMap((moment) =>
-    reminderTypes[moment].map((reminderType, index) => {
-      const say = (language: Language) => routineSceneFor(moment, language).messages[index]!;
-      const text = { 'zh-CN': say('zh'), en: say('en') };
-      const item = { text, moments: [moment], reminderType };
-      return { id: computeRoutineItemId(item), ...item };
-    }),
-  );
-  const routineOrigin = {
+  const checkInsOrigin = {
     schemaVersion: 1,
     contentFamily: 'routine_reminder',
     fallbackId: 'legacy-fallback-v1',
@@ -85,27 +65,29 @@ export function createPacks(generatedAt: string, commit: string) {
     source,
   };
 
-  const packs = {
-    quotes: { pack: format(quotes), origin: { schemaVersion: 1, sourceBatchId, packId, approvedAt: generatedAt } },
-    'tap-replies': {
-      pack: format(tapReplies),
-      origin: {
-        schemaVersion: 1,
-        contentFamily: 'tap_reply',
-        sourceBatchId,
-        packId: tapReplies.packId,
-        productionDate,
-        generatedAt,
-      },
-    },
-    'routine-reminders': { pack: format({ ...routineOrigin, itemCount: 24, items: checkIns }), origin: routineOrigin },
-  };
-  return Object.entries(packs).map(([family, { pack, origin }]) => ({
-    family,
-    pack,
-    provenance: format({ ...origin, sha256: sha256(pack) }),
-  }));
+  return [
+    createFamily(
+      'quotes',
+      { schemaVersion: 1, sourceBatchId, packId: linesId, approvedAt: generatedAt },
+      { ...linesFacts, itemCount: lines.length, items: lines },
+    ),
+    createFamily(
+      'tap-replies',
+      { schemaVersion: 1, contentFamily, sourceBatchId, packId: repliesId, productionDate, generatedAt },
+      tapReplies,
+    ),
+    createFamily('routine-reminders', checkInsOrigin, { ...checkInsOrigin, itemCount: 24, items: createCheckIns() }),
+  ];
 }
+
+const createCheckIns = () =>
+  proactiveMoments.flatMap((moment) =>
+    reminderTypes[moment].map((reminderType, index) => {
+      const say = (language: Language) => routineSceneFor(moment, language).messages[index]!;
+      const item = { id: '', text: { 'zh-CN': say('zh'), en: say('en') }, moments: [moment], reminderType };
+      return { ...item, id: computeRoutineItemId(item) };
+    }),
+  );
 
 if (import.meta.main) {
   const [time, commit] = process.argv.slice(2);
