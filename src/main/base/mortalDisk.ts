@@ -91,3 +91,6 @@ export class MortalDisk implements Disk {
     whole();
   }
 }
+
+/** The real disk for tests that write a lot and pull no plug: nobody waits until it is written. */
+export const hastyDisk: Disk = { ...systemDisk, flush() {}, flushFolder() {} };

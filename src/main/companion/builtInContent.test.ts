@@ -28,6 +28,8 @@ test.each([
 test('Something fits at every moment, whatever was said just before', () => {
   const lines = loadProactiveFallbackPack(...pathsOf('quotes')).pack.items;
   const checkIns = loadRoutineFallbackPack(...pathsOf('routine-reminders')).pack.items;
+  // More does not fit into a bubble at a glance.
+  expect(lines.filter(({ text }) => text['zh-CN'].length > 48 || text.en.length > 160)).toEqual([]);
   for (const moment of proactiveMoments) {
     const isNow = ({ moments }: { moments: string[] }) => moments.includes(moment);
     expect(new Set(lines.filter(isNow).map(({ primaryCategory }) => primaryCategory)).size).toBe(6);

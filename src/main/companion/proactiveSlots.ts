@@ -11,7 +11,7 @@ export interface ProactiveSlot {
   timeZone: string;
 }
 
-const slotsOfADay = proactiveMoments.flatMap((moment) => {
+export const slotsOfADay = proactiveMoments.flatMap((moment) => {
   const { startMinute, endMinute } = proactiveMomentWindows[moment];
   const length = (endMinute - startMinute) / spacingMinutes + 1;
   return Array.from({ length }, (_, index) => ({ moment, time: clockTimeOf(startMinute + index * spacingMinutes) }));

@@ -14,6 +14,7 @@ import { openRoutineState } from './checkIns/routineState.ts';
 import { computeProactiveContentId, loadProactiveFallbackPack } from './lines/linePack.ts';
 import { openProactiveContentState } from './lines/lineState.ts';
 import { ProactiveContentService } from './lines/proactiveContentService.ts';
+import { slotsOfADay } from './proactiveSlots.ts';
 
 const builtIn = (family: string) =>
   ['', '.provenance'].map((record) =>
@@ -28,16 +29,6 @@ const otherLines = linePack.items.map((line) => {
 });
 const otherPack = { ...linePack, packId: '2028-01-01-000000000000', items: otherLines };
 
-const momentsOfSlots = Object.entries({
-  morning: 4,
-  focus: 4,
-  noon: 3,
-  afternoon: 4,
-  tea: 4,
-  evening: 5,
-  relax: 4,
-  night: 3,
-}).flatMap(([moment, slots]) => Array<ProactiveMoment>(slots).fill(moment as ProactiveMoment));
 const zones = ['Asia/Shanghai', 'Asia/Shanghai', 'Europe/Berlin', 'America/Los_Angeles', 'Pacific/Kiritimati'];
 
 /** Two services with all that they remember, but without a disk to wait for. */
@@ -56,9 +47,9 @@ function moveIn(clock: ManualClock, getTimeZone: () => string) {
 }
 
 test.each([
-  ['all day', 0, 30, 3],
-  ['at office hours', 4, 18, 3],
-  ['for an hour', 24, 25, 7],
+  ['all day', '08:00', '23:00', 3],
+  ['at office hours', '10:00', '17:00', 3],
+  ['for an hour', '20:00', '20:30', 7],
 ])('The pet keeps speaking, and never too much, for years to somebody who is there %s', (_, first, last, patience) => {
   const clock = new ManualClock(Date.UTC(2027, 0, 1));
   let zone = 'Asia/Shanghai';
@@ -93,12 +84,11 @@ test.each([
     if (day % 300 === 150) lines.activate(linePack, 'builtin', linePack.generatedAt);
     quiet.lines += 1;
     quiet.checkIns += 1;
-    for (let slot = first; slot <= last; slot++) {
-      if (chance(3, `asleep ${slot}`)) continue;
-      const time = `${String(8 + Math.floor(slot / 2)).padStart(2, '0')}:${slot % 2 ? '30' : '00'}`;
-      const wrong = chance(2000, `wrong clock ${slot}`) ? 20 * 365 * 86_400_000 : 0;
+    for (const { time, moment } of slotsOfADay) {
+      if (time < first || time > last || chance(3, `asleep ${time}`)) continue;
+      const wrong = chance(2000, `wrong clock ${time}`) ? 20 * 365 * 86_400_000 : 0;
       clock.jump(resolveLocalDateTime(date, time, zone).instant + wrong - clock.now());
-      speak(momentsOfSlots[slot]!, drawNumber(8, day, slot));
+      speak(moment, drawNumber(8, day, time));
     }
     expect(quiet.lines).toBeLessThanOrEqual(patience);
     expect(quiet.checkIns).toBeLessThanOrEqual(patience);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { type ProactiveMoment, proactiveMoments, routineReminderTypes } from '../../../shared/proactive.ts';
-import { systemDisk } from '../../base/disk.ts';
+import { hastyDisk } from '../../base/mortalDisk.ts';
 import { RoutineContentService } from './routineContentService.ts';
 import type { RoutineItem, RoutinePack } from './routinePack.ts';
 import { openRoutineState } from './routineState.ts';
@@ -28,9 +28,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 function start(seed = '0'.repeat(32), clock = new ManualClock(Date.UTC(2027, 2, 1, 8))) {
   const log = { logInfo() {}, logError() {} };
-  // Waits for no platter.
-  const disk = { ...systemDisk, flush() {}, flushFolder() {} };
-  const state = openRoutineState({ userDataDirectory: folder, clock, log, disk }, seed);
+  const state = openRoutineState({ userDataDirectory: folder, clock, log, disk: hastyDisk }, seed);
   const service = new RoutineContentService({ pack, state, calendar: { clock, getTimeZone: () => 'Etc/UTC' } });
   return { clock, state, select: (moment: ProactiveMoment) => service.select(moment, 'en', clock.now()) };
 }

@@ -4,16 +4,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { type ProactiveMoment, proactiveCategories, proactiveMoments } from '../../../shared/proactive.ts';
-import { systemDisk } from '../../base/disk.ts';
-import { MortalDisk } from '../../base/mortalDisk.ts';
+import { hastyDisk, MortalDisk } from '../../base/mortalDisk.ts';
 import { type CompanionLine, computeProactiveContentId, type LinePack } from './linePack.ts';
 import { openProactiveContentState } from './lineState.ts';
 import { marketsForLocale, ProactiveContentService } from './proactiveContentService.ts';
 
 const hour = 3_600_000;
 const day = 24 * hour;
-/** Waits for no platter. */
-const hastyDisk = { ...systemDisk, flush() {}, flushFolder() {} };
 const silent = { logInfo() {}, logError() {} };
 
 /** Six lines of every category at every moment; those about focus are questions. */

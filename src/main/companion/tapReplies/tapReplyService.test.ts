@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
-import { systemDisk } from '../../base/disk.ts';
+import { hastyDisk } from '../../base/mortalDisk.ts';
 import type { TapReplyItem, TapReplyPack } from './tapReplyPack.ts';
 import { TapReplyService } from './tapReplyService.ts';
 import { openTapReplyState } from './tapReplyState.ts';
@@ -25,9 +25,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 function start(seed = '0'.repeat(32)) {
   const log = { logInfo() {}, logError() {} };
-  // Waits for no platter.
-  const disk = { ...systemDisk, flush() {}, flushFolder() {} };
-  const surroundings = { userDataDirectory: folder, clock: new ManualClock(), log, disk };
+  const surroundings = { userDataDirectory: folder, clock: new ManualClock(), log, disk: hastyDisk };
   const state = openTapReplyState(surroundings, seed);
   return { state, service: new TapReplyService({ pack, state }) };
 }
