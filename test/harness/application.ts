@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { PetWindowState } from '../../src/shared/petWindow.ts';
 import type { DriverEvent } from '../../src/shell/driver.ts';
@@ -146,13 +147,22 @@ export class Pet {
     await this.#call.call('emit', { event });
   }
 
-  /** A picture of the screen and all that was said, for whoever looks into a failure. */
+  /** A picture of the screen, the state of the pet and all that was said, for whoever looks into a failure. */
   async leaveTraces(name: string): Promise<void> {
     const folder = join(root, 'out/failed', name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60));
     await mkdir(folder, { recursive: true });
     await this.screen.savePicture(join(folder, 'screen.png'));
     await writeFile(join(folder, 'application.log'), this.#said);
+    // What hangs does not answer.
+    const state = await Promise.race([this.#describe().catch(String), sleep(5000, 'no answer')]);
+    await writeFile(join(folder, 'state.json'), JSON.stringify(state, null, 2));
     console.error(`See ${folder}\n${this.#said.slice(-2000)}`);
+  }
+
+  async #describe(): Promise<unknown> {
+    const windows = await this.#call.call('windows', {});
+    const expression = `({ ...document.querySelector('.pet-root')?.dataset, innerWidth, innerHeight })`;
+    return { windows, page: await this.#call.call('evaluate', { window: 'pet', expression }) };
   }
 
   get #call(): Driver {
