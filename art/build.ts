@@ -12,6 +12,8 @@ import { png, reachesEdge, strip } from './parts/film.ts';
 import { drawings } from './parts/timeline.ts';
 import { type Film, films, type Still, stills } from './pictures.ts';
 import { draw } from './rig.ts';
+import { pitch } from './scenery/pitch.ts';
+import { distant, foreground, midground, sky, track } from './scenery/playground.ts';
 import { contactSheet, scene } from './sheets.ts';
 
 export async function render(path: string, { id, pose, size }: Still): Promise<Buffer> {
@@ -55,6 +57,8 @@ export function* files(): Generator<readonly [path: string, make: () => Promise<
   for (const [path, film] of films) {
     for (const scale of filmScales) yield [`${pages}/${filmPath(path, scale)}`, () => renderFilm(path, film, scale)];
   }
+  for (const scenery of [sky, distant, midground, track, foreground, pitch])
+    yield [`${pages}/rest/${scenery.name}.svg`, async () => Buffer.from(scenery())];
   yield ['src/shared/characterResources/filmTimes.json', async () => filmTimes()];
   for (const size of [16, 22, 32, 48]) yield [`resources/icons/tray-${size}.png`, () => png(trayIcon(size), size)];
   for (const size of [256, 512]) yield [`resources/icons/app-${size}.png`, () => png(appIcon(), size)];

@@ -11,13 +11,3 @@ export const pageTime: PageTime = {
     return () => cancelAnimationFrame(frame);
   },
 };
-
-const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
-
-export const prefersReducedMotion = (): boolean => reducedMotion().matches;
-
-export function onReducedMotionChange(listener: () => void): () => void {
-  const preference = reducedMotion();
-  preference.addEventListener('change', listener);
-  return () => preference.removeEventListener('change', listener);
-}

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useLive } from '../../kit/live.ts';
-import { onReducedMotionChange, pageTime, prefersReducedMotion } from '../pageTime.ts';
+import { onReducedMotionChange, prefersReducedMotion } from '../../kit/reducedMotion.ts';
+import { pageTime } from '../pageTime.ts';
 import { type PetSituation, planPetVisual } from './petBehavior.ts';
 import { PetLife } from './petLife.ts';
 

@@ -1,7 +1,8 @@
 import { type PointerEvent, useEffect, useMemo, useState } from 'react';
 import { together } from '../../../../shared/emitter.ts';
 import { defaultInteractionPackRegistry } from '../../../../shared/interactionPacks.ts';
-import { pageTime, prefersReducedMotion } from '../pageTime.ts';
+import { prefersReducedMotion } from '../../kit/reducedMotion.ts';
+import { pageTime } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
 import { longPressModes } from '../petLongPressModes/longPressModes.ts';
 import { followPointer, sampleOf } from './followPointer.ts';

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { onReducedMotionChange, pageTime, prefersReducedMotion } from '../pageTime.ts';
+import { onReducedMotionChange, prefersReducedMotion } from '../../kit/reducedMotion.ts';
+import { pageTime } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
 import { dockPatrolTiming, type PatrolSurroundings, PatrolTimes } from './patrolTimes.ts';
 

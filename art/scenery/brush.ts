@@ -1,0 +1,100 @@
+import type { Point } from '../../src/shared/characterResources/faces.ts';
+import { path, type Shape } from '../parts/shapes.ts';
+import type { Tones } from '../pen.ts';
+
+/** What the landscapes of the rest screen are drawn with: the characters' two flat tones, with a softer line or none. */
+
+export const ink = '#38213f';
+
+/** Nature is irregular, and the same each time it is drawn. */
+export function chance(seed: number): (from: number, to: number) => number {
+  let state = seed;
+  return (from, to) => {
+    state = (state * 48271) % 2147483647;
+    return from + ((to - from) * state) / 2147483647;
+  };
+}
+
+export const picture = (width: number, height: number, drawing: string): string =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${drawing}</svg>\n`;
+
+/**
+ * Each drawing goes on at the right edge where it began at the left one, so that no seam shows between two tiles. What
+ * comes later lies over the whole length of what came before.
+ */
+export const tile = (width: number, height: number, drawings: readonly string[]): string =>
+  picture(
+    width,
+    height,
+    drawings
+      .map(
+        (drawing, i) =>
+          `<g id="d${i}">${drawing}</g><use href="#d${i}" x="${-width}"/><use href="#d${i}" x="${width}"/>`,
+      )
+      .join(''),
+  );
+
+export const flat = (points: Shape, colour: string): string => `<path d="${path(points)}" fill="${colour}"/>`;
+
+export const box = (x: number, y: number, width: number, height: number, colour: string, round = 0): string =>
+  `<rect x="${x}" y="${y}" width="${width}" height="${height}" rx="${round}" fill="${colour}"/>`;
+
+export const disc = (x: number, y: number, radius: number, colour: string, opacity = 1): string =>
+  `<circle cx="${x}" cy="${y}" r="${radius}" fill="${colour}"${opacity < 1 ? ` opacity="${opacity}"` : ''}/>`;
+
+/** From corner to corner. */
+export const straight = (points: readonly Point[], colour: string, width: number): string =>
+  stroke(
+    points.map(([x, y]) => [x, y, true]),
+    colour,
+    width,
+  );
+
+export const stroke = (points: Shape, colour: string, width: number): string =>
+  `<path d="${path(points, false)}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`;
+
+/** A shape in two tones, lit from the upper left; with a line it is a thing, without one a part of the land. */
+export function solid(points: Shape, [light, shade]: Tones, depth: readonly [number, number], line = 0): string {
+  const d = path(points);
+  const id = `in${d.replace(/\D+/g, '').slice(0, 24)}`;
+  return [
+    `<clipPath id="${id}"><path d="${d}"/></clipPath><path d="${d}" fill="${shade}"/>`,
+    `<g clip-path="url(#${id})"><path d="${d}" fill="${light}" transform="translate(${-depth[0]} ${-depth[1]})"/></g>`,
+    line ? `<path d="${d}" fill="none" stroke="${ink}" stroke-width="${line}" stroke-linejoin="round"/>` : '',
+  ].join('');
+}
+
+/** Land below a line that ends at the height where it began. Each wave: how many to a tile, how high, how far along. */
+export function land(
+  width: number,
+  bottom: number,
+  height: number,
+  waves: readonly (readonly [count: number, high: number, phase: number])[],
+): Shape {
+  const steps = 36;
+  const rise = (step: number) =>
+    waves.reduce((sum, [count, high, phase]) => sum + high * Math.sin((2 * Math.PI * count * step) / steps + phase), 0);
+  const ridge = Array.from({ length: steps + 5 }, (_, i): [number, number] => {
+    const step = i - 2;
+    return [(width * step) / steps, height - rise(step)];
+  });
+  const [left, right] = [ridge[0]![0], ridge.at(-1)![0]];
+  return [
+    [left, bottom, true],
+    [...ridge[0]!, true],
+    ...ridge.slice(1, -1),
+    [...ridge.at(-1)!, true],
+    [right, bottom, true],
+  ];
+}
+
+/** A round clump of leaves. */
+export function crown(x: number, y: number, wide: number, high: number, between: ReturnType<typeof chance>): Shape {
+  const lobes = Math.max(5, Math.round((wide + high) / 34));
+  const turn = between(0, 1);
+  return Array.from({ length: lobes * 2 }, (_, i) => {
+    const angle = (Math.PI * (i + turn)) / lobes;
+    const far = i % 2 ? 0.84 : between(0.98, 1.1);
+    return [x + Math.cos(angle) * wide * far, y + Math.sin(angle) * high * far, i % 2 === 1];
+  });
+}

@@ -1,0 +1,14 @@
+import { useSyncExternalStore } from 'react';
+
+const reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)');
+
+export const prefersReducedMotion = (): boolean => reducedMotion().matches;
+
+export function onReducedMotionChange(listener: () => void): () => void {
+  const preference = reducedMotion();
+  preference.addEventListener('change', listener);
+  return () => preference.removeEventListener('change', listener);
+}
+
+/** What the user has asked the system for, also when that changes. */
+export const useReducedMotion = (): boolean => useSyncExternalStore(onReducedMotionChange, prefersReducedMotion);

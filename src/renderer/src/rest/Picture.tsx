@@ -1,0 +1,48 @@
+import { type ComponentProps, useEffect, useRef } from 'react';
+
+interface PictureProps extends ComponentProps<'canvas'> {
+  src: string;
+  width: number;
+  height: number;
+  /** How large the picture is drawn: in the middle of the lower edge, and cut off where it does not fit. */
+  scale?: number;
+  /** Side by side from the left edge, without a seam. */
+  isTile?: boolean;
+}
+
+/**
+ * A picture that is drawn once, at the size at which it is seen. Moved over the screen it is only copied, where the
+ * browser would scale an image anew for every step.
+ */
+export function Picture({ src, width, height, scale, isTile = false, ...rest }: PictureProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [across, down] = [Math.round(width * devicePixelRatio), Math.round(height * devicePixelRatio)];
+  useEffect(() => {
+    const image = new Image();
+    image.onload = () => {
+      const context = canvas.current?.getContext('2d');
+      if (!context) return;
+      context.imageSmoothingQuality = 'high';
+      context.clearRect(0, 0, across, down);
+      // Tiles end on whole pixels, where the next one begins.
+      const wide = scale ? Math.round(image.width * scale * devicePixelRatio) : across;
+      const high = scale ? Math.round(image.height * scale * devicePixelRatio) : down;
+      const left = isTile ? 0 : Math.round((across - wide) / 2);
+      for (let x = left; x < (isTile ? across : left + 1); x += wide)
+        context.drawImage(image, x, down - high, wide, high);
+    };
+    image.src = src;
+    return () => {
+      image.onload = null;
+    };
+  }, [src, across, down, scale, isTile]);
+  return (
+    <canvas
+      {...rest}
+      ref={canvas}
+      width={across}
+      height={down}
+      style={{ width: across / devicePixelRatio, height: down / devicePixelRatio }}
+    />
+  );
+}

@@ -1,0 +1,67 @@
+import type { Clock } from '../../../shared/clock.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import { Live } from '../kit/live.ts';
+
+/** Often enough for slow moves; an animation of the browser's would draw the whole screen twice as often. */
+const stepMs = 1000 / 30;
+
+/** Milliseconds since the walk began. */
+export class WalkTime extends Live<number> {
+  readonly #clock: Clock;
+  readonly #began: number;
+
+  constructor(clock: Clock, elapsedMs: number) {
+    super(elapsedMs);
+    this.#clock = clock;
+    this.#began = clock.now() - elapsedMs;
+  }
+
+  start(): Off {
+    return this.#clock.every(stepMs, () => this.become(this.#clock.now() - this.#began));
+  }
+}
+
+/** The playground from back to front, with how long each layer takes for the length of its picture. */
+export const layers = {
+  distant: { periodMs: 240_000, height: 480, raised: 205 },
+  midground: { periodMs: 90_000, height: 620, raised: 60 },
+  track: { periodMs: 30_000, height: 720, raised: 0 },
+  foreground: { periodMs: 18_000, height: 210, raised: 0 },
+} as const;
+export type LayerName = keyof typeof layers;
+
+/** How long the picture of a layer is, in a window 1080 high. */
+export const tileLength = 2160;
+
+/** The way that a layer has gone to the left, within the length of its picture and in whole pixels. */
+export function scrolled(layer: LayerName, elapsedMs: number, length: number): number {
+  const { periodMs } = layers[layer];
+  return Math.floor(((elapsedMs % periodMs) / periodMs) * length);
+}
+
+const hopMs = 1100;
+/** The part of a hop that is spent on the ground. */
+const restPart = 0.36;
+
+export interface Hop {
+  /** Above the ground, 0 to 1. */
+  up: number;
+  /** On the ground it goes with the track, in the air it catches up: -1 to 1. */
+  forward: number;
+  /** Flat when it lands and before it leaps, long in the air. */
+  stretch: number;
+}
+
+/** Both hop in turn. */
+export function hopAt(elapsedMs: number, isSecond: boolean): Hop {
+  const turn = (elapsedMs / hopMs + (isSecond ? 0.5 : 0)) % 1;
+  if (turn < restPart) {
+    const part = turn / restPart;
+    return { up: 0, forward: 1 - 2 * part, stretch: -Math.sin(Math.PI * part) };
+  }
+  const part = (turn - restPart) / (1 - restPart);
+  return { up: 4 * part * (1 - part), forward: 2 * part - 1, stretch: 0.5 * Math.sin(Math.PI * part) };
+}
+
+/** How far a hop leads from its middle: as far as the track moves meanwhile. */
+export const hopReach = (length: number): number => ((length / layers.track.periodMs) * hopMs * restPart) / 2;
