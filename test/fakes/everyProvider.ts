@@ -1,9 +1,12 @@
 /**
- * Loaded into the application before its own program: whatever it asks of a
+ * Loaded into the application before its own program: whatever it asks of WeChat or of a
  * model provider on the internet reaches the fake one on this machine.
  */
 const fetchFromAnywhere = globalThis.fetch;
-const provider = process.env.VANTREL_TEST_PROVIDER_URL;
+const { VANTREL_TEST_PROVIDER_URL: provider, VANTREL_TEST_ILINK_URL: ilink } = process.env;
 
-globalThis.fetch = (address, options) =>
-  fetchFromAnywhere(provider ? provider + new URL(String(address)).pathname : address, options);
+globalThis.fetch = (address, options) => {
+  const { hostname, pathname, search } = new URL(String(address));
+  const fake = hostname.endsWith('.weixin.qq.com') ? ilink : provider;
+  return fetchFromAnywhere(fake ? fake + pathname + search : address, options);
+};

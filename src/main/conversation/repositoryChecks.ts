@@ -8,7 +8,7 @@ import {
   proactiveSourceKinds,
   proactiveSources,
 } from '../../shared/proactive.ts';
-import { trimmed } from '../../shared/schemas.ts';
+import { recordId, trimmed } from '../../shared/schemas.ts';
 import { supportedLanguages } from '../../shared/values.ts';
 import {
   type AppendTurnInput,
@@ -20,7 +20,6 @@ import {
 
 /** The rules that every repository applies to what it is given. */
 
-const recordId = z.string().regex(/^[A-Za-z0-9._:-]{1,64}$/);
 const contentText = z.string().max(1_000_000);
 const filledText = contentText.min(1);
 const timestamp = z.int().min(0);

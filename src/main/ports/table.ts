@@ -225,7 +225,7 @@ export const unavailable: Record<FeatureName, string> = {
   restScreen: '陪伴休息屏运行时不可用',
   proactiveCompanion: '主动陪伴运行时不可用',
   personalReminders: '个人提醒运行时不可用',
-  wechat: '此功能未运行',
+  wechat: '微信实验运行时不可用',
   nativePet: '此功能未运行',
   agentRuntime: '此功能未运行',
   applicationRuntime: '此功能未运行',

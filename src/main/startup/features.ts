@@ -6,6 +6,7 @@ import { connectInteractionPacks } from './interactionPacks.ts';
 import { connectPersonalReminders } from './personalReminders.ts';
 import { connectProactiveCompanion } from './proactiveCompanion.ts';
 import { connectRestScreen } from './restScreen.ts';
+import { connectWechat } from './wechat.ts';
 
 /** Everything that the pet can do besides being there. */
 export const featureRows: readonly FeatureRow[] = [
@@ -16,4 +17,5 @@ export const featureRows: readonly FeatureRow[] = [
   { name: 'restScreen', connect: connectRestScreen },
   { name: 'proactiveCompanion', connect: connectProactiveCompanion },
   { name: 'agentRuntime', connect: connectAgentRuntime },
+  { name: 'wechat', after: ['conversation'], connect: connectWechat },
 ];

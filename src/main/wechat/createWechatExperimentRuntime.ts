@@ -1,0 +1,41 @@
+import { join } from 'node:path';
+import { systemClock } from '../../shared/clock.ts';
+import type { Off } from '../../shared/emitter.ts';
+import type { Language } from '../../shared/values.ts';
+import type { Log } from '../base/log.ts';
+import type { SecretStorage } from '../base/secretStorage.ts';
+import { WechatIlinkTransport } from './ilinkTransport.ts';
+import { WechatPairing } from './pairing.ts';
+import { type WechatChat, WechatConversationResponder } from './wechatConversationResponder.ts';
+import { WechatExperimentRuntime } from './wechatExperimentRuntime.ts';
+import { WechatReplyService } from './wechatReplyService.ts';
+import { WechatStateStore } from './wechatStateStore.ts';
+
+/** Puts the channel together. It does nothing before it is initialized. */
+export function createWechatExperimentRuntime(given: {
+  userDataDirectory: string;
+  storage: SecretStorage;
+  chat: WechatChat;
+  getLanguage: () => Language;
+  onResume: (listener: () => void) => Off;
+  log: Log;
+}): WechatExperimentRuntime {
+  const { userDataDirectory, storage, chat, getLanguage, onResume, log } = given;
+  const clock = systemClock;
+  const transport = new WechatIlinkTransport({ clock });
+  const stateStore = new WechatStateStore({
+    directory: join(userDataDirectory, 'integrations/wechat'),
+    storage,
+    clock,
+    onLateFailure: (error) => log.logError('wechat.upkeepFailed', error),
+  });
+  const responder = new WechatConversationResponder({ chat, getLanguage, clock });
+  return new WechatExperimentRuntime({
+    stateStore,
+    pairing: new WechatPairing({ transport, stateStore, clock }),
+    replies: new WechatReplyService({ transport, stateStore, responder, clock }),
+    isModelReady: () => chat.hasActiveProvider(),
+    onResume,
+    ...{ clock, log },
+  });
+}

@@ -1,0 +1,119 @@
+import type { Clock } from '../../shared/clock.ts';
+import type { WechatCycleSummary } from '../../shared/wechat.ts';
+import { WechatExperimentError } from './errors.ts';
+import type { WechatIlinkTransport } from './ilinkTransport.ts';
+import { acceptWechatMessage, fitWechatReply, wechatDedupeId, wechatFallbackReply } from './inboundText.ts';
+import { rest } from './waiting.ts';
+import type { WechatReply } from './wechatConversationResponder.ts';
+import { type WechatConnectionState, type WechatStateStore, wechatDedupeMemory } from './wechatStateStore.ts';
+
+/** A server that answers at once, and with nothing new, is not asked more often. */
+const shortestCycleMs = 1000;
+
+interface WechatResponder {
+  reply(question: { text: string; conversationId?: string; signal: AbortSignal }): Promise<WechatReply>;
+}
+
+/** Takes what the paired user writes and sends back what the pet says to it, once. */
+export class WechatReplyService {
+  readonly #transport: WechatIlinkTransport;
+  readonly #stateStore: WechatStateStore;
+  readonly #responder: WechatResponder;
+  readonly #clock: Clock;
+
+  constructor(given: {
+    transport: WechatIlinkTransport;
+    stateStore: WechatStateStore;
+    responder: WechatResponder;
+    clock: Clock;
+  }) {
+    this.#transport = given.transport;
+    this.#stateStore = given.stateStore;
+    this.#responder = given.responder;
+    this.#clock = given.clock;
+  }
+
+  /** Goes on until the signal is aborted, and throws what ends it before. */
+  async runFixedReplyLoop(signal: AbortSignal, onCycle: (summary: WechatCycleSummary) => void): Promise<void> {
+    while (!signal.aborted) {
+      const startedAt = this.#clock.now();
+      try {
+        const summary = await this.runFixedReplyOnce(signal);
+        onCycle(summary);
+        const isNews = summary.received > summary.duplicates + summary.skipped;
+        if (!isNews && this.#clock.now() - startedAt < shortestCycleMs)
+          await rest(this.#clock, shortestCycleMs, signal);
+      } catch (error) {
+        if (!signal.aborted) throw error;
+      }
+    }
+  }
+
+  /** Waits for messages and answers them. When it is aborted, those that it has not begun with come again next time. */
+  async runFixedReplyOnce(signal: AbortSignal): Promise<WechatCycleSummary> {
+    let state = await this.#requireConnectedState();
+    const save = async (change: Partial<WechatConnectionState>) => {
+      state = { ...state, ...change };
+      await this.#stateStore.save(state);
+    };
+    const { messages, syncCursor } = await this.#transport.getUpdates({ ...state, signal });
+    const summary: WechatCycleSummary = {
+      ...{ received: messages.length, replied: 0, modelReplies: 0, guidanceReplies: 0 },
+      ...{ duplicates: 0, skipped: 0, deliveryUncertain: 0 },
+    };
+    const ids = messages.map(wechatDedupeId);
+    // They are taken in order: what stands before the oldest that is remembered was taken too, and has been forgotten.
+    const firstNotForgotten =
+      state.recentMessageIds.length < wechatDedupeMemory ? 0 : ids.indexOf(state.recentMessageIds[0]);
+
+    for (const [index, message] of messages.entries()) {
+      if (signal.aborted) return summary;
+      const question = acceptWechatMessage(message, state);
+      if (!question) {
+        summary.skipped++;
+        continue;
+      }
+      const { text, dedupeId, ...address } = question;
+      if (index < firstNotForgotten || state.recentMessageIds.includes(dedupeId)) {
+        summary.duplicates++;
+        continue;
+      }
+      // Remembered before anything is said: whatever happens from here on, it is not answered twice.
+      await save({ recentMessageIds: [...state.recentMessageIds, dedupeId].slice(-wechatDedupeMemory) });
+      const reply = await this.#reply(text, state.conversationId, signal);
+      if (reply.kind === 'aborted') {
+        summary.skipped++;
+        continue;
+      }
+      const { conversationId = state.conversationId } = reply;
+      if (conversationId !== state.conversationId) await save({ conversationId });
+      try {
+        const { fromUserId: toUserId, contextToken, runId } = address;
+        await this.#transport.sendText(
+          { ...state, toUserId, text: fitWechatReply(reply.text), contextToken, runId },
+          signal,
+        );
+        summary.replied++;
+        summary[reply.kind === 'model' ? 'modelReplies' : 'guidanceReplies']++;
+      } catch {
+        summary.deliveryUncertain++;
+      }
+    }
+    if (!signal.aborted && syncCursor !== state.syncCursor) await save({ syncCursor });
+    return summary;
+  }
+
+  async #reply(text: string, conversationId: string | undefined, signal: AbortSignal): Promise<WechatReply> {
+    try {
+      return await this.#responder.reply({ text, conversationId, signal });
+    } catch {
+      return signal.aborted ? { kind: 'aborted' } : { kind: 'guidance', text: wechatFallbackReply };
+    }
+  }
+
+  async #requireConnectedState(): Promise<WechatConnectionState> {
+    const loaded = await this.#stateStore.load();
+    if (loaded.status === 'ready') return loaded.state;
+    throw new WechatExperimentError(loaded.status === 'locked' ? 'state-locked' : 'not-connected');
+  }
+}
