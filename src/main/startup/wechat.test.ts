@@ -96,8 +96,8 @@ test('when the pet is quit in the middle of several messages, the next start ans
   await expect.poll(() => provider.requests).toHaveLength(2);
   await quit();
   await start(desktop.safeStorage);
-  await expect.poll(() => repliesTo('context-3')).toHaveLength(1);
+  await expect.poll(async () => (await status()).lastCycle).toMatchObject({ received: 3, duplicates: 2, replied: 1 });
+  expect(repliesTo('context-3')).toHaveLength(1);
   expect(repliesTo('context-1')).toHaveLength(1);
   expect(repliesTo('context-2')).toEqual([]);
-  expect(await status()).toMatchObject({ state: 'connected', lastCycle: { received: 3, duplicates: 2 } });
 });
