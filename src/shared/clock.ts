@@ -51,6 +51,11 @@ export class ManualClock implements Clock {
     return this.#set({ at: this.#now + milliseconds, run, period: milliseconds });
   }
 
+  /** When something falls due next, for tests that wait for what comes of it. */
+  get nextAlarm(): number {
+    return this.#next(Number.POSITIVE_INFINITY)?.at ?? Number.POSITIVE_INFINITY;
+  }
+
   /** Lets time pass; everything that falls due on the way runs in order, at its own moment. */
   advance(milliseconds: number): void {
     const end = this.#now + milliseconds;

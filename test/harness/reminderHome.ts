@@ -9,7 +9,7 @@ import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
 
 /** A machine for tests, on which the reminders start and end as often as one likes. */
 export class ReminderHome {
-  readonly folder = mkdtempSync(join(tmpdir(), 'reminders-'));
+  folder = mkdtempSync(join(tmpdir(), 'reminders-'));
   readonly clock = new ManualClock(Date.parse('2027-03-10T01:00:00.000Z'));
   readonly secrets = new MemorySecrets();
   readonly notifications = new MemoryNotifications();

@@ -63,12 +63,7 @@ export class ReminderDeliveryQueue
     return this.#answer('list', () => {
       const { storage } = this.#options;
       if (storage.getStatus().state === 'missing') return { items: [] };
-      const repository = this.#existing();
-      const items = repository.listPendingPresentations().flatMap((occurrence) => {
-        const delivery = toDelivery(occurrence, repository);
-        return delivery ? [delivery] : [];
-      });
-      return { items };
+      return { items: waitingIn(this.#existing()) };
     });
   }
 
@@ -107,7 +102,7 @@ export class ReminderDeliveryQueue
     try {
       const repository = storage.getRepository();
       if (!repository) return false;
-      if (repository.listPendingPresentations().length > 0) return true;
+      if (waitingIn(repository).length > 0) return true;
       const [next] = repository.listSchedulingReminders();
       return next !== undefined && Date.parse(next.nextFireAtUtc) <= clock.now() + nearMs;
     } catch (error) {
@@ -145,13 +140,12 @@ export class ReminderDeliveryQueue
   /** It is in the queue for good before anybody hears of it. */
   #deliver(occurrence: ReminderOccurrence, repository: ReminderRepository): void {
     const { notification, onError } = this.#options;
-    const { occurrenceId } = occurrence;
-    repository.queueOccurrencePresentation(occurrenceId, occurrence.claimedAt!, this.#now());
+    const { occurrenceId, claimedAt } = occurrence;
+    repository.queueOccurrencePresentation(occurrenceId, claimedAt!, this.#now());
     const queued = repository.getOccurrence(occurrenceId);
-    // Answered already, after an earlier attempt that did not come to its end.
-    if (queued?.presentationState === 'closed') return;
+    // The user may have changed the reminder since, or answered after an attempt that did not come to its end.
     const delivery = queued?.presentationState === 'pending' && toDelivery(queued, repository);
-    if (!delivery) throw new Error('Reminder presentation cannot be queued');
+    if (!delivery) return;
     try {
       notification.show(delivery, () => {
         this.#options.focusPet();
@@ -197,6 +191,9 @@ export class ReminderDeliveryQueue
 }
 
 const answeredBefore = () => new AppError('REMINDER_REVISION_CONFLICT');
+
+const waitingIn = (repository: ReminderRepository): ReminderDelivery[] =>
+  repository.listPendingPresentations().flatMap((occurrence) => toDelivery(occurrence, repository) ?? []);
 
 /** None for a reminder that is damaged. */
 function toDelivery(occurrence: ReminderOccurrence, repository: ReminderRepository): ReminderDelivery | undefined {

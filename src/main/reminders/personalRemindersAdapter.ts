@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { Emitter, together as endAll } from '../../shared/emitter.ts';
 import type { ReminderDeliveryEvent, ReminderEvent } from '../../shared/reminders.ts';
+import type { Disk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import type { SecretStorage } from '../base/secretStorage.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
@@ -26,6 +27,7 @@ export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenter
   focusPet: () => void;
   log: Log;
   clock?: Clock;
+  disk?: Disk;
 }
 
 /** Opens the reminders and puts everything on them that needs them. */
@@ -35,6 +37,7 @@ export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
     directory: join(given.userDataDirectory, 'reminders'),
     secrets: given.secrets,
     now: () => clock.now(),
+    disk: given.disk,
     onLocked: (error) => log.logError('reminders.storageLocked', error),
     onDamage: (error, id) => log.logError('reminders.damaged', error, { id }),
     onLateFailure: (error) => log.logError('reminders.upkeepFailed', error),

@@ -16,7 +16,6 @@ const longestDelayMs = 2 ** 31 - 1;
 const plansAtOnce = 1_000;
 
 type ReconcileReason = 'startup' | 'data-change' | 'timer' | 'watchdog' | 'resume' | 'unlock-screen' | 'retry';
-export type SchedulerTrouble = ReconcileReason | 'delivery' | 'acknowledgement';
 
 /** What may have changed the time without a timer noticing. */
 export interface WakeUps {
@@ -31,7 +30,7 @@ export interface ReminderSchedulerOptions {
   powerEvents: WakeUps;
   /** Hands over what has come. When it fails, the same comes again later. */
   onOccurrence: (occurrence: ReminderOccurrence) => void;
-  onError: (scope: SchedulerTrouble, error: unknown, occurrenceId?: string) => void;
+  onError: (scope: ReconcileReason | 'delivery', error: unknown, occurrenceId?: string) => void;
 }
 
 /** Wakes up when a reminder comes. It remembers nothing: each pass looks into the store. */
@@ -44,6 +43,8 @@ export class ReminderScheduler {
   /** Only the newest request plans, and sets the alarms. */
   #ticket = 0;
   #hasFailed = false;
+  /** Nobody hands over any more what an earlier run of the application had claimed. */
+  #claimLeaseMs = 0;
 
   constructor(options: ReminderSchedulerOptions) {
     this.#options = options;
@@ -120,11 +121,12 @@ export class ReminderScheduler {
       const isLast = done + plansAtOnce >= plans.length;
       const occurrences = repository.reconcileOccurrences({
         now,
-        claimLeaseMs,
+        claimLeaseMs: this.#claimLeaseMs,
         maxLatenessMs,
         plans: plans.slice(done, done + plansAtOnce),
         ...(isLast && plannedZone !== timeZone && { timeZone }),
       });
+      this.#claimLeaseMs = claimLeaseMs;
       for (const occurrence of occurrences) {
         this.#deliver(occurrence);
         await nextTurn();
@@ -136,13 +138,10 @@ export class ReminderScheduler {
 
   #deliver(occurrence: ReminderOccurrence): void {
     const { repository, clock, onOccurrence, onError } = this.#options;
-    const { occurrenceId } = occurrence;
+    const { occurrenceId, claimedAt } = occurrence;
     try {
       onOccurrence(occurrence);
-      const deliveredAt = new Date(clock.now()).toISOString();
-      if (!repository.markOccurrenceDelivered(occurrenceId, occurrence.claimedAt!, deliveredAt)) {
-        onError('acknowledgement', new Error('Reminder occurrence acknowledgement lost'), occurrenceId);
-      }
+      repository.markOccurrenceDelivered(occurrenceId, claimedAt!, new Date(clock.now()).toISOString());
     } catch (error) {
       onError('delivery', error, occurrenceId);
     }

@@ -88,28 +88,24 @@ export class OccurrenceRepository {
     return this.readable(rows, readOccurrence);
   }
 
-  /**
-   * A clock that ran ahead passed over reminders that lie ahead again once it has been set back. They are planned anew.
-   */
+  /** A clock that ran ahead passes over reminders. Once it has been set back, they lie ahead again and will come. */
   recallMissedOccurrences(now: number): void {
     const database = this.open();
     const at = iso(now);
-    const passedOver = "status = 'missed' AND presentation_state = 'none' AND scheduled_for_utc > ?";
+    const passedOver = "status = 'missed' AND presentation_state = 'none' AND scheduled_for_utc > ?1";
     if (!database.prepare(`SELECT 1 FROM reminder_occurrences WHERE ${passedOver}`).get(at)) return;
     database.write(() => {
       database
         .prepare(
           `UPDATE reminders SET status = 'scheduled', next_fire_at_utc = due_at_utc,
             created_at = min(created_at, ?1), updated_at = ?1
-            WHERE status = 'completed' AND due_at_utc > ?1 AND EXISTS (
-              SELECT 1 FROM reminder_occurrences WHERE reminder_id = id AND reminder_revision = revision
-                AND scheduled_for_utc = due_at_utc AND reminder_occurrences.status = 'missed')`,
+            WHERE status = 'completed' AND due_at_utc > ?1 AND (id, revision, due_at_utc) IN (
+              SELECT reminder_id, reminder_revision, scheduled_for_utc FROM reminder_occurrences WHERE ${passedOver})`,
         )
         .run(at);
       database
-        .prepare(`DELETE FROM reminder_occurrences WHERE ${passedOver} AND snoozed_from_occurrence_id IS NULL`)
+        .prepare(`UPDATE reminder_occurrences SET status = 'pending', claimed_at = NULL WHERE ${passedOver}`)
         .run(at);
-      database.prepare(`UPDATE reminder_occurrences SET status = 'pending' WHERE ${passedOver}`).run(at);
     });
   }
 
@@ -159,10 +155,7 @@ export class OccurrenceRepository {
   }
 
   closeOccurrencePresentation(occurrenceId: string, closedAt: string): boolean {
-    return this.#change(
-      "UPDATE reminder_occurrences SET presentation_state = 'closed', presentation_closed_at = ? WHERE occurrence_id = ? AND presentation_state = 'pending'",
-      ...[closedAt, occurrenceId],
-    );
+    return this.open().write(() => this.closePresentations('occurrence_id', occurrenceId, closedAt));
   }
 
   /** The answer "later": what waits for the user comes again then. */
@@ -175,7 +168,7 @@ export class OccurrenceRepository {
       const reminder = database
         .prepare("SELECT 1 FROM reminders WHERE id = ? AND revision = ? AND status <> 'cancelled'")
         .get(reminderId, reminderRevision);
-      if (!reminder || !this.closeOccurrencePresentation(sourceId, iso(closedAt))) {
+      if (!reminder || !this.closePresentations('occurrence_id', sourceId, iso(closedAt))) {
         throw new ReminderRepositoryError('revision-conflict');
       }
       const known = database
@@ -207,6 +200,17 @@ export class OccurrenceRepository {
   protected open(): Database {
     if (!this.#database) throw new ReminderRepositoryError('closed');
     return this.#database;
+  }
+
+  /** Part of a larger change. */
+  protected closePresentations(column: 'occurrence_id' | 'reminder_id', id: string, closedAt: string): boolean {
+    const { changes } = this.open()
+      .prepare(
+        `UPDATE reminder_occurrences SET presentation_state = 'closed', presentation_closed_at = ?
+          WHERE ${column} = ? AND presentation_state = 'pending'`,
+      )
+      .run(closedAt, id);
+    return changes !== 0;
   }
 
   /** One damaged row must not hide the others. */
@@ -248,10 +252,7 @@ export class OccurrenceRepository {
   }
 
   #change(sql: string, ...values: string[]): boolean {
-    return (
-      this.open()
-        .prepare(sql)
-        .run(...values).changes !== 0
-    );
+    const database = this.open();
+    return database.write(() => database.prepare(sql).run(...values).changes !== 0);
   }
 }

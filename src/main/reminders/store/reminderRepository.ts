@@ -124,12 +124,7 @@ export class ReminderRepository extends OccurrenceRepository {
             WHERE reminder_id = ? AND status IN ('pending', 'claimed')`,
         )
         .run(id);
-      database
-        .prepare(
-          `UPDATE reminder_occurrences SET presentation_state = 'closed', presentation_closed_at = ?
-            WHERE reminder_id = ? AND presentation_state = 'pending'`,
-        )
-        .run(now, id);
+      this.closePresentations('reminder_id', id, now);
     });
     return this.#read(id);
   }
