@@ -10,6 +10,7 @@ import { memory, playedMemory, quietMemory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
 import { pointerOnPet } from './figures/pointer.ts';
 import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
+import { reminderNight } from './figures/reminderNight.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
@@ -27,6 +28,7 @@ const featureFigures: FeatureFigure[] = [
   ...[wordInBubble, openBubble],
   ...gameFrames,
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
+  reminderNight,
 ];
 
 const row = (...cells: string[]) =>

@@ -1,9 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { createReminderRuntime, type ReminderRuntimeNeeds } from '../../src/main/reminders/personalRemindersAdapter.ts';
 import { ManualClock } from '../../src/shared/clock.ts';
-import { Emitter } from '../../src/shared/emitter.ts';
+import { Emitter, type Off } from '../../src/shared/emitter.ts';
+import type { ReminderListItem } from '../../src/shared/reminders.ts';
 import { MemoryNotifications } from '../../src/shell/memory/notifications.ts';
 import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
 
@@ -46,3 +48,25 @@ export class ReminderHome {
 }
 
 export type ReminderRuntime = Awaited<ReturnType<ReminderHome['start']>>;
+
+/** Asks the pet for a reminder and confirms it. */
+export async function remind({ service }: ReminderRuntime, text: string): Promise<ReminderListItem> {
+  const read = await service.interpret(text, 'pet');
+  if (!read.ok || read.interpretation.kind !== 'proposal') throw new Error(JSON.stringify(read));
+  const confirmed = await service.confirm(read.interpretation.proposal.proposalId, 'pet');
+  if (!confirmed.ok) throw new Error(confirmed.error.code);
+  return confirmed.reminder;
+}
+
+/** Somebody else holds every database, once so many more changes are written. */
+export function holdDatabase(writes = 0): Off {
+  const { exec } = DatabaseSync.prototype;
+  let left = writes;
+  DatabaseSync.prototype.exec = function (sql) {
+    if (sql.startsWith('BEGIN') && left-- <= 0) throw new Error('database is locked');
+    return exec.call(this, sql);
+  };
+  return () => {
+    DatabaseSync.prototype.exec = exec;
+  };
+}

@@ -1,11 +1,10 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import fc from 'fast-check';
-import { expect, test, vi } from 'vitest';
-import { ReminderHome, type ReminderRuntime } from '../../../test/harness/reminderHome.ts';
+import { expect, test } from 'vitest';
+import { holdDatabase, ReminderHome, type ReminderRuntime } from '../../../test/harness/reminderHome.ts';
 import type { ReminderListItem, ReminderSchedule } from '../../shared/reminders.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import { nextDailyFire, toZonedParts } from '../base/zonedTime.ts';
@@ -156,7 +155,10 @@ class Life {
         this.home.power.emit('resume');
         return this.#look();
       case 'set clock':
-        return clock.jump(event.minutes * minute);
+        clock.jump(event.minutes * minute);
+        // What lies just before the new time had its chance when the clock came by for the first time.
+        if (event.minutes < 0) this.#countFromNow();
+        return;
       case 'travel':
         this.home.timeZone = event.zone;
         return;
@@ -207,18 +209,13 @@ class Life {
   }
 
   async #hold({ writes, minutes }: { writes: number; minutes: number }): Promise<void> {
-    let left = writes;
-    const exec = DatabaseSync.prototype.exec;
-    const held = vi.spyOn(DatabaseSync.prototype, 'exec').mockImplementation(function (this: DatabaseSync, sql) {
-      if (sql.startsWith('BEGIN') && left-- <= 0) throw new Error('database is locked');
-      return exec.call(this, sql);
-    });
+    const release = holdDatabase(writes);
     this.#isHeld = true;
     try {
       await this.#create({ recurrence: 'daily', date: null, time: '12:00' });
       await this.#wait(minutes, false);
     } finally {
-      held.mockRestore();
+      release();
       this.#isHeld = false;
     }
     this.#mayRepeat = true;
@@ -251,7 +248,7 @@ class Life {
     this.#mayRepeat = false;
     if (this.#plannedZone !== this.home.timeZone) {
       this.#plannedZone = this.home.timeZone;
-      for (const wish of this.#wishes.values()) wish.since = this.#now;
+      this.#countFromNow();
     }
     const due: string[] = [];
     const expectAt = (id: string, revision: number, at: number) => {
@@ -314,6 +311,10 @@ class Life {
     this.#forget(id);
     this.#wishes.set(id, { revision, schedule, since: this.#now });
     this.#texts.set(id, text);
+  }
+
+  #countFromNow(): void {
+    for (const wish of this.#wishes.values()) wish.since = Math.max(wish.since, this.#now);
   }
 
   #forget(id: string): void {

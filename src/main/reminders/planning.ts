@@ -4,11 +4,12 @@ import { nextDailyFire } from '../base/zonedTime.ts';
 import type { ReconcilePlan, ReminderOccurrence, SchedulingReminder } from './store/records.ts';
 
 const hourMs = 3_600_000;
-/** Days have up to 25 hours, and a clock may stand anywhere in one. */
-const lookBackMs = 36 * hourMs;
 const dayMs = 24 * hourMs;
+const shortestDayMs = 23 * hourMs;
+/** Reaches over the longest day, wherever a clock stands in it. */
+const lookBackMs = 36 * hourMs;
 
-export interface PlanningMoment {
+interface PlanningMoment {
   now: number;
   timeZone: string;
   /** Whether daily reminders were last planned for another zone. */
@@ -16,27 +17,33 @@ export interface PlanningMoment {
 }
 
 export function buildReconcilePlans(reminders: readonly SchedulingReminder[], moment: PlanningMoment): ReconcilePlan[] {
-  return reminders.flatMap((reminder) => {
-    const next = Date.parse(reminder.nextFireAtUtc);
-    const plan = (due: number | null, following: number | null): ReconcilePlan[] => [
-      { reminder, dueAtUtc: iso(due), nextFireAtUtc: iso(following) },
-    ];
-    if (reminder.schedule.kind === 'one_time') return next > moment.now ? [] : plan(next, null);
-
+  const { now, timeZone, isNewZone } = moment;
+  const known = new Map<string, number>();
+  const nextAt = (localTime: string): number => {
+    const next = known.get(localTime) ?? nextDailyFire(localTime, now, timeZone);
+    known.set(localTime, next);
+    return next;
+  };
+  return reminders.flatMap((reminder): ReconcilePlan[] => {
+    const planned = Date.parse(reminder.nextFireAtUtc);
+    if (reminder.schedule.kind === 'one_time') {
+      return planned > now ? [] : [{ reminder, dueAtUtc: iso(planned), nextFireAtUtc: null }];
+    }
     const { localTime } = reminder.schedule;
     // More than a day ahead, it was mostly planned before somebody set the clock back.
-    if (moment.isNewZone || next > moment.now + dayMs) {
-      const following = nextDailyFire(localTime, moment.now, moment.timeZone);
-      return following === next ? [] : plan(null, following);
+    if (isNewZone || planned > now + dayMs) {
+      const next = nextAt(localTime);
+      return next === planned ? [] : [{ reminder, dueAtUtc: null, nextFireAtUtc: iso(next) }];
     }
-    if (next > moment.now) return [];
-    const following = nextDailyFire(localTime, moment.now, moment.timeZone);
-    return plan(latestDueDailyFire(localTime, next, moment), following);
+    if (planned > now) return [];
+    const latest = latestDueDailyFire(localTime, planned, moment);
+    return [{ reminder, dueAtUtc: iso(latest), nextFireAtUtc: iso(nextAt(localTime)) }];
   });
 }
 
 /** After a long sleep a daily reminder comes for the last of its times only. */
 function latestDueDailyFire(localTime: string, planned: number, { now, timeZone }: PlanningMoment): number {
+  if (planned > now - shortestDayMs) return planned;
   let latest = planned;
   let candidate = nextDailyFire(localTime, now - lookBackMs, timeZone);
   while (candidate <= now) {
@@ -64,8 +71,4 @@ export function nextWakeUp(given: {
   return times.reduce((earliest, time) => Math.min(earliest, time), Number.POSITIVE_INFINITY);
 }
 
-function iso(instant: number): string;
-function iso(instant: number | null): string | null;
-function iso(instant: number | null): string | null {
-  return instant === null ? null : new Date(instant).toISOString();
-}
+const iso = (instant: number) => new Date(instant).toISOString();

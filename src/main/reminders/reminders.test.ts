@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { filesWith } from '../../../test/harness/filesWith.ts';
-import { ReminderHome, type ReminderRuntime } from '../../../test/harness/reminderHome.ts';
+import { holdDatabase, ReminderHome, type ReminderRuntime, remind } from '../../../test/harness/reminderHome.ts';
 import type { ReminderDeliveryEvent, ReminderEvent } from '../../shared/reminders.ts';
 
 const minute = 60_000;
@@ -25,22 +26,20 @@ async function pass(milliseconds: number) {
   await runtime.delivery.notifyDataChanged();
 }
 
+/** Lets the timers do their work, and nothing else. */
+async function settle() {
+  for (let turn = 0; turn < 30; turn++) await nextTurn();
+}
+
 async function restart() {
   await runtime.shutdown();
   runtime = await home.start();
 }
 
-async function remind(text: string) {
-  const read = await runtime.service.interpret(text, 'pet');
-  if (!read.ok || read.interpretation.kind !== 'proposal') throw new Error(JSON.stringify(read));
-  const confirmed = await runtime.service.confirm(read.interpretation.proposal.proposalId, 'pet');
-  if (!confirmed.ok) throw new Error(confirmed.error.code);
-  return confirmed.reminder;
-}
-
 async function due() {
   const answer = await runtime.delivery.listDeliveries();
-  return answer.ok ? answer.items : answer;
+  if (!answer.ok) throw new Error(answer.error.code);
+  return answer.items;
 }
 
 test('a reminder comes at its time, leads to the pet and waits for an answer, also over a restart', async () => {
@@ -49,7 +48,7 @@ test('a reminder comes at its time, leads to the pet and waits for an answer, al
   runtime.delivery.subscribeDeliveryEvents((event) => events.push(event));
   expect(existsSync(join(home.folder, 'reminders'))).toBe(false);
 
-  const { id } = await remind('remind me in 30 minutes to water the marker-plant');
+  const { id } = await remind(runtime, 'remind me in 30 minutes to water the marker-plant');
   await pass(29 * minute);
   expect([await due(), home.notifications.shown]).toEqual([[], []]);
   await pass(minute);
@@ -73,7 +72,7 @@ test('a reminder comes at its time, leads to the pet and waits for an answer, al
   expect(await runtime.delivery.snoozeDelivery(occurrenceId)).toEqual({ ok: true, status: 'snoozed' });
   expect(await due()).toEqual([]);
   await pass(10 * minute);
-  const [again] = (await due()) as { occurrenceId: string }[];
+  const [again] = await due();
   expect(again).toMatchObject({ snoozedFromOccurrenceId: occurrenceId, scheduledForUtc: '2027-03-10T01:40:00.000Z' });
   expect(home.notifications.shown).toHaveLength(2);
   expect(await runtime.delivery.completeDelivery(again!.occurrenceId)).toEqual({ ok: true, status: 'completed' });
@@ -84,4 +83,76 @@ test('a reminder comes at its time, leads to the pet and waits for an answer, al
   expect(filesWith('marker-plant', home.folder)).toEqual([]);
   await pass(3 * hour);
   expect(await due()).toEqual([]);
+});
+
+test('what the system shows to everybody says what it is about only if the user wants that', async () => {
+  await remind(runtime, 'remind me in 1 minute to call the doctor');
+  home.showsWords = true;
+  await pass(minute);
+  expect(home.notifications.shown.map(({ body }) => body)).toEqual(['call the doctor']);
+});
+
+test('while the database is held, what was stored counts as stored, and what is due comes a minute after', async () => {
+  await remind(runtime, 'remind me in 5 minutes to stretch');
+  await remind(runtime, 'remind me in 30 minutes to drink');
+  await pass(5 * minute);
+  const { occurrenceId } = (await due())[0]!;
+  const events: ReminderDeliveryEvent[] = [];
+  runtime.delivery.subscribeDeliveryEvents((event) => events.push(event));
+
+  let release = holdDatabase(1);
+  expect(await runtime.delivery.snoozeDelivery(occurrenceId)).toEqual({ ok: true, status: 'snoozed' });
+  release();
+  expect(events).toMatchObject([{ type: 'queue-changed', occurrenceId }]);
+  home.clock.advance(minute);
+  await settle();
+
+  release = holdDatabase();
+  home.clock.advance(25 * minute);
+  await settle();
+  release();
+  expect(await due()).toEqual([]);
+  home.clock.advance(minute);
+  await settle();
+  expect(await due()).toMatchObject([{ text: 'stretch' }, { text: 'drink' }]);
+  expect(home.troubles.splice(0).map(([event, , details]) => [event, details])).toEqual([
+    ['reminders.deliveryFailed', { scope: 'scheduler:data-change' }],
+    ['reminders.deliveryFailed', { scope: 'scheduler:timer' }],
+  ]);
+});
+
+test('a text that asks for a reminder goes out as chat only when its user says so, once', async () => {
+  const { service } = runtime;
+  const text = 'remind me in 5 minutes to stretch';
+  const propose = async () => {
+    const read = await service.interpret(text, 'pet');
+    if (!read.ok || read.interpretation.kind !== 'proposal') throw new Error('no proposal');
+    return read.interpretation.proposal;
+  };
+  expect([service.authorizeChatSend('hello', 'pet'), service.authorizeChatSend(text, 'pet')]).toEqual([true, false]);
+  const allow = async () => {
+    const granted = await service.grantBypass((await propose()).proposalId, 'pet');
+    return granted.ok ? granted.grant.token : '';
+  };
+  const token = await allow();
+  expect([1, 2].map(() => service.authorizeChatSend(text, 'pet', token))).toEqual([true, false]);
+  expect(service.authorizeChatSend(text, 'chat', await allow())).toBe(false);
+  expect(service.authorizeChatSend('another text', 'pet', await allow())).toBe(false);
+
+  const { proposalId, expiresAt } = await propose();
+  const fields = { text: 'run', recurrence: 'daily', date: null, time: '07:00' } as const;
+  expect(await service.confirm(proposalId, 'chat')).toMatchObject({ error: { code: 'REMINDER_INVALID_REQUEST' } });
+  expect(await service.updateProposal({ proposalId, expectedRevision: 2, fields }, 'pet')).toMatchObject({
+    error: { code: 'REMINDER_REVISION_CONFLICT' },
+  });
+  expect(await service.updateProposal({ proposalId, expectedRevision: 1, fields }, 'pet')).toMatchObject({
+    interpretation: { proposal: { proposalId, revision: 2, expiresAt, text: 'run' } },
+  });
+  expect(await Promise.all([service.confirm(proposalId, 'pet'), service.confirm(proposalId, 'pet')])).toMatchObject([
+    { reminder: { text: 'run', nextFireAtUtc: '2027-03-10T23:00:00.000Z' } },
+    { error: { code: 'REMINDER_INVALID_REQUEST' } },
+  ]);
+  const late = await propose();
+  home.clock.advance(10 * minute);
+  expect(await service.confirm(late.proposalId, 'pet')).toMatchObject({ error: { code: 'REMINDER_PROPOSAL_EXPIRED' } });
 });

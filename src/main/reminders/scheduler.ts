@@ -117,6 +117,8 @@ export class ReminderScheduler {
     const reminders = repository.listSchedulingReminders();
     const isNewZone = plannedZone !== null && plannedZone !== timeZone;
     const plans = buildReconcilePlans(reminders, { now, timeZone, isNewZone });
+    // Others have their turn in between. What they change makes its plan void.
+    await nextTurn();
     for (let done = 0; done === 0 || done < plans.length; done += plansAtOnce) {
       const isLast = done + plansAtOnce >= plans.length;
       const occurrences = repository.reconcileOccurrences({
