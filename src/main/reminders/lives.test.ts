@@ -57,7 +57,7 @@ class Life {
   #runtime!: ReminderRuntime;
   #disk = new MortalDisk();
   #afterlife: string | undefined;
-  #plannedZone = this.home.timeZone;
+  #hasTravelled = false;
   #isHeld = false;
   #said = 0;
 
@@ -161,6 +161,7 @@ class Life {
         return;
       case 'travel':
         this.home.timeZone = event.zone;
+        this.#hasTravelled = true;
         return;
       case 'restart':
         if (!(await this.#quit())) return;
@@ -246,10 +247,8 @@ class Life {
     const troubles = this.home.troubles.splice(0).map(([event, error]) => `${event} ${error}`);
     if (!this.#mayRepeat) expect(troubles.join()).toBe('');
     this.#mayRepeat = false;
-    if (this.#plannedZone !== this.home.timeZone) {
-      this.#plannedZone = this.home.timeZone;
-      this.#countFromNow();
-    }
+    if (this.#hasTravelled) this.#countFromNow();
+    this.#hasTravelled = false;
     const due: string[] = [];
     const expectAt = (id: string, revision: number, at: number) => {
       if (at <= this.#now && this.#now - at <= maxLateness) due.push(`occ:${id}:${revision}:${iso(at)}`);

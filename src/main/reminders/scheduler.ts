@@ -112,7 +112,7 @@ export class ReminderScheduler {
     const { repository, clock, timeZone: readTimeZone } = this.#options;
     const now = clock.now();
     const timeZone = readTimeZone();
-    repository.recallMissedOccurrences(now);
+    repository.recallMissedOccurrences(now, maxLatenessMs);
     const plannedZone = repository.getPlannedTimeZone();
     const reminders = repository.listSchedulingReminders();
     const isNewZone = plannedZone !== null && plannedZone !== timeZone;

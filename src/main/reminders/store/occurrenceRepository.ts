@@ -88,24 +88,25 @@ export class OccurrenceRepository {
     return this.readable(rows, readOccurrence);
   }
 
-  /** A clock that ran ahead passes over reminders. Once it has been set back, they lie ahead again and will come. */
-  recallMissedOccurrences(now: number): void {
+  /** A clock that ran ahead passes over reminders. Once it has been set back, they are not too late and will come. */
+  recallMissedOccurrences(now: number, maxLatenessMs: number): void {
     const database = this.open();
     const at = iso(now);
-    const passedOver = "status = 'missed' AND presentation_state = 'none' AND scheduled_for_utc > ?1";
-    if (!database.prepare(`SELECT 1 FROM reminder_occurrences WHERE ${passedOver}`).get(at)) return;
+    const oldest = iso(now - maxLatenessMs);
+    const passedOver = "status = 'missed' AND presentation_state = 'none' AND scheduled_for_utc >= ?1";
+    if (!database.prepare(`SELECT 1 FROM reminder_occurrences WHERE ${passedOver}`).get(oldest)) return;
     database.write(() => {
       database
         .prepare(
           `UPDATE reminders SET status = 'scheduled', next_fire_at_utc = due_at_utc,
-            created_at = min(created_at, ?1), updated_at = ?1
-            WHERE status = 'completed' AND due_at_utc > ?1 AND (id, revision, due_at_utc) IN (
+            created_at = min(created_at, ?2), updated_at = ?2
+            WHERE status = 'completed' AND due_at_utc > ?2 AND (id, revision, due_at_utc) IN (
               SELECT reminder_id, reminder_revision, scheduled_for_utc FROM reminder_occurrences WHERE ${passedOver})`,
         )
-        .run(at);
+        .run(oldest, at);
       database
         .prepare(`UPDATE reminder_occurrences SET status = 'pending', claimed_at = NULL WHERE ${passedOver}`)
-        .run(at);
+        .run(oldest);
     });
   }
 
