@@ -1,13 +1,11 @@
-import { constants } from 'node:fs';
 import { lstat, open, opendir, unlink } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { parseJson } from '../../shared/json.ts';
+import { isMissing, readSafely } from './realFile.ts';
 
 /** Files of one pass; the others wait for the next. */
 const batchSize = 100;
 const limitBytes = 16_384;
-// A link is not followed, and a pipe does not keep us waiting.
-const safely = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 export interface WaitingEvent<Event> {
   path: string;
@@ -52,7 +50,6 @@ interface Folder {
 }
 
 const errorCode = (error: unknown) => (error as { code?: unknown } | null)?.code;
-const isMissing = (error: unknown) => errorCode(error) === 'ENOENT';
 const mustWait = (error: unknown) =>
   errorCode(error) === 'DEPENDENCY_UNAVAILABLE' ||
   (error as { runtimeCode?: unknown } | null)?.runtimeCode === 'DEPENDENCY_UNAVAILABLE';
@@ -144,7 +141,7 @@ export class Outbox<Event> {
 
   async #read(path: string): Promise<WaitingEvent<Event> | undefined> {
     try {
-      const file = await open(path, safely);
+      const file = await open(path, readSafely);
       try {
         const state = await file.stat();
         if (!state.isFile() || state.size > limitBytes) throw new Error('Not an event');

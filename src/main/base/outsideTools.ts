@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import spawn from 'cross-spawn';
 import type { Off } from '../../shared/emitter.ts';
 import { type Environment, userEnvironment } from './userEnvironment.ts';
 
@@ -40,7 +41,8 @@ export class ToolError extends Error {
 }
 
 /**
- * Starts other programs for one feature, always with a list of arguments and never through a shell.
+ * Starts other programs for one feature, always with a list of arguments and never through a shell. Where Windows needs
+ * one, as for `code.cmd`, the arguments reach the tool as they are.
  */
 export class OutsideTools {
   readonly #environment: Environment;

@@ -1,0 +1,118 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { MortalDisk } from '../base/mortalDisk.ts';
+import { IntegrationFiles } from './integrationFiles.ts';
+import { NotebookAdapter } from './notebookAdapter.ts';
+
+let home: string;
+let own: string;
+let files: IntegrationFiles;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'home-'));
+  chmodSync(home, 0o755);
+  own = join(home, '.vantrel-pal/shell');
+  files = new IntegrationFiles('terminal', { own: [own] });
+});
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+const modeOf = (path: string) => statSync(path).mode & 0o777;
+
+test('our own folders are closed to others, and the folders of others keep their mode', () => {
+  files.writeIntegrationFileAtomic(join(home, '.profile'), 'mine', 0o644);
+  files.writeIntegrationFileAtomic(join(own, 'deep/script'), 'ours');
+  expect([home, join(home, '.profile'), join(own, 'deep'), join(own, 'deep/script')].map(modeOf)).toEqual([
+    0o755, 0o644, 0o700, 0o600,
+  ]);
+  expect(readdirSync(home).sort()).toEqual(['.profile', '.vantrel-pal']);
+});
+
+test('links, folders, huge files and other encodings are refused and stay as they are', () => {
+  const secret = join(home, 'secret');
+  writeFileSync(secret, 'secret');
+  const link = join(home, 'link');
+  symlinkSync(secret, link);
+  const latin = join(home, 'latin');
+  writeFileSync(latin, Buffer.from([0x63, 0x61, 0x66, 0xe9]));
+  const linkedFolder = join(home, 'linked');
+  symlinkSync(home, linkedFolder);
+
+  const refused = /must be a (bounded )?(regular file|real directory)/;
+  for (const attempt of [
+    () => files.readBoundedFile(link, 100),
+    () => files.readOptionalBoundedText(link, 100),
+    () => files.readBoundedFile(home, 100),
+    () => files.readBoundedFile(secret, 5),
+    () => files.readBoundedText(latin, 100),
+    () => files.removeIntegrationFile(link),
+    () => files.removeIntegrationFile(linkedFolder),
+    () => files.writeIntegrationFileAtomic(join(linkedFolder, 'new'), ''),
+    () => files.preparePrivateDirectory(secret),
+  ]) {
+    expect(attempt).toThrow(refused);
+  }
+  expect(readdirSync(home).sort()).toEqual(['latin', 'link', 'linked', 'secret']);
+  expect([files.readBoundedText(secret, 6), files.readOptionalBoundedText(join(home, 'none'), 1)]).toEqual([
+    'secret',
+    null,
+  ]);
+
+  const marked = join(home, 'marked');
+  writeFileSync(marked, '\ufeffhello');
+  files.writeIntegrationFileAtomic(marked, files.readBoundedText(marked, 100));
+  expect(readFileSync(marked, 'utf8')).toBe('\ufeffhello');
+});
+
+test('what fails half way leaves every file with its old content and mode, or none', async () => {
+  const [profile, script] = [join(home, '.profile'), join(own, 'script')];
+  writeFileSync(profile, 'mine', { mode: 0o640 });
+  const change = async () => {
+    files.writeIntegrationFileAtomic(profile, 'changed');
+    files.writeIntegrationFileAtomic(script, 'new');
+    throw new Error('Disk full');
+  };
+  await expect(files.changeTogether([profile, script], change)).rejects.toThrow('Disk full');
+  expect([readFileSync(profile, 'utf8'), modeOf(profile), existsSync(script)]).toEqual(['mine', 0o640, false]);
+});
+
+test('killed at any step, an installation is old, new or broken, and the next one mends it', async () => {
+  const appPath = join(home, 'Notebook.app');
+  const resource = join(home, 'resource');
+  for (const folder of [resource, join(appPath, 'Contents')]) mkdirSync(folder, { recursive: true });
+  writeFileSync(join(resource, 'version'), '0.1.0');
+  writeFileSync(
+    join(appPath, 'Contents/Info.plist'),
+    '<dict><key>CFBundleShortVersionString</key>\n\t<string>2.4</string></dict>',
+  );
+  const adapter = (disk?: MortalDisk) =>
+    new NotebookAdapter({ appPath, resource, integrationDirectory: own, tools: { launch: async () => {} }, disk });
+  const installed = { detectedVersion: '2.4', integration: 'installed', installedExtensionVersion: '0.1.0' };
+
+  let kills = 0;
+  for (let isKilled = true; isKilled; kills++) {
+    const disk = new MortalDisk(kills);
+    await adapter(disk)
+      .invoke('install')
+      .catch(() => {});
+    isKilled = disk.isDead;
+    expect(await adapter().invoke('install')).toMatchObject(installed);
+    const id = readFileSync(join(own, 'installation-id'), 'utf8');
+    expect(await adapter().invoke('update')).toMatchObject(installed);
+    expect(readFileSync(join(own, 'installation-id'), 'utf8')).toBe(id);
+    expect(readdirSync(join(appPath, 'plugins'))).toEqual(['vantrel-pal']);
+    expect(await adapter().invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+  }
+  expect(kills).toBeGreaterThan(9);
+});

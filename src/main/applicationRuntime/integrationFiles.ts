@@ -1,0 +1,221 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import { writePrivateFile } from '../base/privateFile.ts';
+import { isMissing, readRealFile, statusOf } from '../base/realFile.ts';
+import type { SwapNames } from '../base/swapFolder.ts';
+
+interface Words {
+  /** A folder that is a link or no folder at all. */
+  folder: string;
+  /** The same for a folder of our own, where it is called differently. */
+  ownFolder?: string;
+  /** A file that is a link, no file, or of an impossible size. */
+  file: string;
+  /** Something that is to be removed and is no file. */
+  removal: string;
+}
+
+/** What each link says when something else lies in the place of its files. Also names the browser's host. */
+const words = {
+  terminal: {
+    folder: 'Shell integration directory must be a real directory',
+    file: 'Shell integration file must be a bounded regular file',
+    removal: 'Shell integration target must be a regular file',
+  },
+  browser: {
+    folder: 'Browser integration directory must be a real directory',
+    file: 'Browser integration file must be a bounded regular file',
+    removal: 'Browser integration target must be a regular file',
+  },
+  browserHost: {
+    folder: 'BROWSER_NATIVE_DIRECTORY_REJECTED',
+    file: 'BROWSER_NATIVE_FILE_REJECTED',
+    removal: 'BROWSER_NATIVE_FILE_REJECTED',
+  },
+  obsidian: {
+    folder: 'Obsidian integration directory must be real',
+    file: 'Obsidian integration file is invalid',
+    removal: 'Obsidian integration file is not regular',
+  },
+  jetbrains: {
+    folder: 'JetBrains plugins directory must be a real directory',
+    file: 'JetBrains plugin archive is invalid',
+    removal: 'JetBrains plugin target must be a regular file',
+  },
+  blender: {
+    folder: 'Blender integration directory must be real',
+    file: 'Blender integration file is invalid',
+    removal: 'Blender integration file is not regular',
+  },
+  wps: {
+    folder: 'WPS integration directory must be real',
+    ownFolder: 'WPS private directory must be real',
+    file: 'WPS integration file is invalid',
+    removal: 'WPS integration file is not regular',
+  },
+} satisfies Record<string, Words>;
+
+const hiddenFor: Partial<Record<keyof typeof words, string>> = {
+  terminal: '.vantrel-pal-',
+  jetbrains: '.vantrel-pal-',
+  browser: '.vantrel-browser-',
+  browserHost: '.vantrel-browser-',
+};
+
+function orNull<Result>(read: () => Result): Result | null {
+  try {
+    return read();
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+const stateFileLimit = 1_048_576;
+const installationId = /^[0-9a-f]{32}$/;
+
+export const newInstallationId = (): string => randomBytes(16).toString('hex');
+
+/** For `swapFolder`: what lies beside a folder (or file) while it is replaced. */
+export const stagingNames =
+  (beginning: string, endings = { next: '.staging', previous: '.backup' }): SwapNames =>
+  (_, id) => ({ next: `${beginning}-${id}${endings.next}`, previous: `${beginning}-${id}${endings.previous}` });
+
+/**
+ * The files that one link keeps on this machine, ours and those in the folders of the user and his applications. No link
+ * is ever followed, and whatever is no file or folder of the expected kind is refused and stays as it is.
+ */
+export class IntegrationFiles {
+  readonly #link: keyof typeof words;
+  readonly #words: Words;
+  readonly #own: readonly string[];
+  readonly #disk: Disk;
+
+  /** `own`: folders that are ours alone. They are closed to other users; all others keep their mode. */
+  constructor(link: keyof typeof words, { own, disk = systemDisk }: { own: readonly string[]; disk?: Disk }) {
+    this.#link = link;
+    this.#words = words[link];
+    this.#own = own;
+    this.#disk = disk;
+  }
+
+  /** Makes sure of one of our own folders. */
+  preparePrivateDirectory(path: string): void {
+    this.#prepare(path, this.#words.ownFolder ?? this.#words.folder);
+    this.#disk.setMode(path, 0o700);
+  }
+
+  /** Makes sure of a folder in somebody else's area. */
+  prepareApplicationDirectory(path: string): void {
+    this.#prepare(path, this.#words.folder);
+  }
+
+  pathExists(path: string): boolean {
+    return statusOf(path) !== undefined;
+  }
+
+  /** Fails for a missing file, for anything but a file, and for one of another size than expected. */
+  readBoundedFile(path: string, limit: number, atLeast = 0): Buffer {
+    const bytes = this.#refusing(this.#words.file, () => readRealFile(path, limit));
+    if (!bytes || bytes.length < atLeast) throw new Error(this.#words.file);
+    return bytes;
+  }
+
+  /** None for a missing file. */
+  readOptionalBoundedFile(path: string, limit: number): Buffer | null {
+    return orNull(() => this.readBoundedFile(path, limit));
+  }
+
+  /**
+   * Fails also for a text in another encoding, since writing it back would damage it. A byte order mark stays in the
+   * text for the same reason.
+   */
+  readBoundedText(path: string, limit: number): string {
+    const bytes = this.readBoundedFile(path, limit);
+    try {
+      return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+    } catch {
+      throw new Error(this.#words.file);
+    }
+  }
+
+  readOptionalBoundedText(path: string, limit: number): string | null {
+    return orNull(() => this.readBoundedText(path, limit));
+  }
+
+  /** Whoever reads the file finds the old content or the new, whole. */
+  writeIntegrationFileAtomic(path: string, content: string | Uint8Array, mode = 0o600): void {
+    const folder = dirname(path);
+    if (this.#isOwn(folder)) this.preparePrivateDirectory(folder);
+    else this.prepareApplicationDirectory(folder);
+    const hidden = hiddenFor[this.#link];
+    const temporary = join(folder, `${hidden ?? `${basename(path)}.`}${randomUUID()}.tmp`);
+    writePrivateFile(path, content, { mode, temporary, folder: 'leave', disk: this.#disk });
+  }
+
+  /** Puts back what was read before a change, as far as that is possible. */
+  restoreIntegrationFile(path: string, previous: string | Uint8Array | null, mode = 0o600): void {
+    try {
+      if (previous === null) this.removeIntegrationFile(path);
+      else this.writeIntegrationFileAtomic(path, previous, mode);
+    } catch {
+      // What made the change fail is the failure to tell.
+    }
+  }
+
+  /** A missing file is fine. */
+  removeIntegrationFile(path: string): void {
+    const state = statusOf(path);
+    if (!state) return;
+    if (!state.isFile()) throw new Error(this.#words.removal);
+    this.#disk.remove(path);
+  }
+
+  /** Changes several files together: when it fails, each of them is again what it was, with its own mode. */
+  async changeTogether<Result>(
+    paths: readonly string[],
+    change: () => Result | Promise<Result>,
+    limit = stateFileLimit,
+  ): Promise<Result> {
+    const before = paths.map((path) => ({
+      path,
+      content: this.readOptionalBoundedFile(path, limit),
+      mode: (statusOf(path)?.mode ?? 0o600) & 0o777,
+    }));
+    try {
+      return await change();
+    } catch (error) {
+      for (const { path, content, mode } of before.reverse()) this.restoreIntegrationFile(path, content, mode);
+      throw error;
+    }
+  }
+
+  /** None when there is none, or a wrong one. Whoever installs takes a new one then. */
+  readInstallationId(path: string): string | null {
+    const id = this.readOptionalBoundedFile(path, 128)?.toString('latin1').trim();
+    return id !== undefined && installationId.test(id) ? id : null;
+  }
+
+  #prepare(path: string, refusal: string): void {
+    if (!this.pathExists(path)) this.#disk.createFolder(path);
+    if (!statusOf(path)?.isDirectory()) throw new Error(refusal);
+  }
+
+  #isOwn(folder: string): boolean {
+    return this.#own.some((own) => {
+      const way = relative(own, folder);
+      return !isAbsolute(way) && way.split(/[\\/]/)[0] !== '..';
+    });
+  }
+
+  /** The system's own words for a link that was put there in between. */
+  #refusing<Result>(refusal: string, read: () => Result): Result {
+    try {
+      return read();
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ELOOP') throw new Error(refusal);
+      throw error;
+    }
+  }
+}
