@@ -1,33 +1,13 @@
-import { spawn } from 'node:child_process';
-import { on } from 'node:events';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { vi } from 'vitest';
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
 import { Hand } from '../harness/hand.ts';
+import { startSession } from '../harness/session.ts';
 import { until } from '../harness/until.ts';
 import { desktopContract } from './contract.ts';
 
 const keys: Record<string, string> = { 'CommandOrControl+Alt+L': 'ctrl+alt+l' };
-
-/** A panel, a notification server and a login manager, which do what they are told. */
-async function startSession(environment: Record<string, string>) {
-  const program = spawn('gjs', [join(import.meta.dirname, '../fakes/session.js')], {
-    env: environment,
-    stdio: ['pipe', 'pipe', 'inherit'],
-  });
-  const answers = on(createInterface(program.stdout), 'line');
-  await answers.next();
-  return async (...order: unknown[]): Promise<void> => {
-    // An icon takes a moment to reach the panel.
-    await until(`the session to ${order.join(' ')}`, async () => {
-      program.stdin.write(`${JSON.stringify(order)}\n`);
-      const { value } = await answers.next();
-      return value?.[0] === 'done';
-    });
-  };
-}
 
 desktopContract(async () => {
   const screen = await startVirtualScreen();

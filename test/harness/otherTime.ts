@@ -14,10 +14,22 @@ export class OtherTime {
     VANTREL_TEST_TIME: this.#file,
   };
 
-  /** Days after today count from 1; the pages stay in today. */
-  constructor(days: number, time: string) {
+  #aheadMs = 0;
+
+  /** Begins now, or where it is set. Days after today count from 1; the pages stay in today. */
+  constructor(...at: Parameters<OtherTime['set']> | []) {
     onTestFinished(() => rmSync(this.#folder, { recursive: true }));
-    this.set(days, time);
+    if (at.length) this.set(...at);
+    else this.pass(0);
+  }
+
+  now(): number {
+    return Date.now() + this.#aheadMs;
+  }
+
+  pass(milliseconds: number): void {
+    this.#aheadMs += milliseconds;
+    writeFileSync(this.#file, String(this.#aheadMs));
   }
 
   /** The time is "HH:mm" on the user's clock. */
@@ -26,6 +38,6 @@ export class OtherTime {
     const day = new Date();
     day.setDate(day.getDate() + days);
     day.setHours(hour!, minute, 0, -lead);
-    writeFileSync(this.#file, String(day.getTime() - Date.now()));
+    this.pass(day.getTime() - this.now());
   }
 }

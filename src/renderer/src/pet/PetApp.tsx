@@ -25,7 +25,7 @@ import { useJoinedRefs } from './useJoinedRefs.ts';
 import { useComposerManners, useContextMenu, useProactiveManners, useRoomForWords } from './useManners.ts';
 
 /** Whoever presses beside all of these is done talking. */
-const partsOfTheTalk = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-drag';
+const partsOfTheTalk = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-reminder-card, .pet-drag';
 
 /** The whole pet: what it says, how it is spoken to, and what a hand can do with it. */
 export function PetApp() {

@@ -3,6 +3,7 @@ import { HistoryPage } from './history/HistoryPage.tsx';
 import { ModelsPage } from './models/ModelsPage.tsx';
 import { PetPage } from './pet/PetPage.tsx';
 import { PreferencesPage } from './preferences/PreferencesPage.tsx';
+import { RemindersPage } from './reminders/RemindersPage.tsx';
 import type { SubPage } from './SubPages.tsx';
 import { SupportPage } from './support/SupportPage.tsx';
 import type { SettingsTabId } from './tabs.ts';
@@ -11,6 +12,7 @@ import type { SettingsTabId } from './tabs.ts';
 export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readonly SubPage[]>>> = {
   pet: <PetPage />,
   preferences: <PreferencesPage />,
+  reminders: <RemindersPage />,
   models: <ModelsPage />,
   history: <HistoryPage />,
   support: <SupportPage />,

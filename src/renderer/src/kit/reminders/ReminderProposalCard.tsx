@@ -1,15 +1,15 @@
 import './reminderProposalCard.css';
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
-import { type ReminderEditableFields, reminderTextMaxChars } from '../../../../shared/reminders.ts';
+import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
-import { localDate, reminderDraftFromInterpretation } from './reminderDraft.ts';
+import { ReminderFields } from './ReminderFields.tsx';
+import { reminderDraftFromInterpretation } from './reminderDraft.ts';
+import { localDate, momentText } from './reminderTime.ts';
 import type { ReminderProposalFlow, ReminderProposalState } from './useReminderProposalFlow.ts';
-
-const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en' };
 
 interface ReminderProposalCardProps extends ReminderProposalState {
   language: Language;
@@ -77,6 +77,8 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       role="dialog"
       aria-modal
       aria-labelledby={title}
+      // What is wrong is said on the card, in its own words.
+      noValidate
       onKeyDown={leaveOnEscape(busy ? () => {} : props.onDiscard)}
       onSubmit={(event) => {
         event.preventDefault();
@@ -89,63 +91,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       </h3>
       {!isProposal && <p className="reminder-proposal-issue">{texts.issue[interpretation.fields.issue]}</p>}
       {!needsPreview && <p className="reminder-proposal-schedule">{scheduleLine(interpretation, language)}</p>}
-      <label className="field reminder-proposal-text">
-        <span>{texts.textLabel}</span>
-        <textarea
-          name="text"
-          className="input"
-          rows={2}
-          maxLength={reminderTextMaxChars}
-          value={fields.text}
-          readOnly={busy}
-          onChange={({ target }) => edit({ text: target.value })}
-        />
-      </label>
-      <div className="reminder-proposal-when">
-        <label className="field">
-          <span>{texts.recurrenceLabel}</span>
-          <select
-            className="input"
-            value={fields.recurrence}
-            aria-disabled={busy}
-            onChange={({ target }) =>
-              edit(
-                target.value === 'daily'
-                  ? { recurrence: 'daily', date: null }
-                  : { recurrence: 'once', date: fields.date ?? today },
-              )
-            }
-          >
-            <option value="once">{texts.once}</option>
-            <option value="daily">{texts.daily}</option>
-          </select>
-        </label>
-        {fields.recurrence === 'once' && (
-          <label className="field">
-            <span>{texts.dateLabel}</span>
-            <input
-              name="date"
-              className="input"
-              type="date"
-              min={today}
-              value={fields.date ?? ''}
-              readOnly={busy}
-              onChange={({ target }) => edit({ date: target.value || null })}
-            />
-          </label>
-        )}
-        <label className="field">
-          <span>{texts.timeLabel}</span>
-          <input
-            name="time"
-            className="input"
-            type="time"
-            value={fields.time ?? ''}
-            readOnly={busy}
-            onChange={({ target }) => edit({ time: target.value || null })}
-          />
-        </label>
-      </div>
+      <ReminderFields {...{ fields, language, busy }} onEdit={edit} />
       {error && (
         <p className="reminder-proposal-error" role="alert">
           {formatErrorMessage(error, language)}
@@ -172,8 +118,7 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
   const { schedule, nextFireAtUtc } = interpretation.proposal;
   const texts = reminderTexts[language];
   if (schedule.kind === 'daily') return texts.scheduleDaily(schedule.localTime);
-  const format = new Intl.DateTimeFormat(locales[language], { dateStyle: 'medium', timeStyle: 'short' });
-  return texts.scheduleOnce(format.format(new Date(nextFireAtUtc)));
+  return texts.scheduleOnce(momentText(nextFireAtUtc, language));
 }
 
 /** The keyboard comes to the card by itself, to where something is to be done. */

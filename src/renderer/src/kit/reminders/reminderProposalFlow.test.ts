@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ReminderInterpretation, ReminderProposal } from '../../../../shared/reminders.ts';
 import { reminderDraftFromInterpretation } from './reminderDraft.ts';
+import { parseDate, parseTime } from './reminderTime.ts';
 import { ReminderProposalFlow } from './useReminderProposalFlow.ts';
 
 const due = new Date(2030, 4, 6, 7, 8);
@@ -40,6 +41,9 @@ function composer() {
   return { flow, says, sent };
 }
 
+const cardOf = (flow: ReminderProposalFlow) =>
+  vi.waitFor(() => expect(flow.state).toMatchObject({ busy: false, interpretation: {} }));
+
 test('ordinary words go out as chat; a wish to be reminded waits for a yes', async () => {
   const { flow, says, sent } = composer();
   says.interpretation = { kind: 'no_match' };
@@ -47,34 +51,50 @@ test('ordinary words go out as chat; a wish to be reminded waits for a yes', asy
   says.takesChat = false;
   expect(await flow.route('hi again')).toBe(false);
   says.interpretation = { kind: 'proposal', proposal };
-  expect(await flow.route('tea at 7')).toBe(true);
-  expect([flow.isOpen, await flow.route('hi'), sent.length]).toEqual([true, false, 2]);
+  const isTaken = flow.route('tea at 7');
+  await cardOf(flow);
+  expect([await flow.route('hi'), sent.length]).toEqual([false, 2]);
   await flow.confirm();
+  expect(await isTaken).toBe(true);
   expect(flow.state).toMatchObject({ interpretation: null, created: { id: 'r' }, busy: false });
   expect(await flow.route('hi')).toBe(false);
   flow.closeCreated();
   expect(flow.isOpen).toBe(false);
 });
 
-test('whatever fails, the card stays and can be left', async () => {
+test('a card that closes without a reminder or a message leaves the text to the composer', async () => {
   const { flow, says, sent } = composer();
+  const discarded = flow.route('tea at 7');
+  await cardOf(flow);
+  await flow.discard();
+  expect([await discarded, flow.isOpen]).toEqual([false, false]);
+
+  // Its proposal is used up.
+  says.takesChat = false;
+  const refused = flow.route('tea at 7');
+  await cardOf(flow);
+  expect([await flow.sendAsChat(), await refused, flow.isOpen]).toEqual([false, false, false]);
+  says.takesChat = true;
+  const sentAtLast = flow.route('tea at 7');
+  await cardOf(flow);
+  expect([await flow.sendAsChat(), await sentAtLast, sent.at(-1)]).toEqual([true, true, ['tea at 7', 't']]);
+});
+
+test('whatever fails, the card stays and can be left', async () => {
+  const { flow, says } = composer();
   const failed = { busy: false, error: { code: 'REMINDER_INVALID_REQUEST' } };
   says.fails = true;
   expect(await flow.route('tea at 7')).toBe(false);
   expect(flow.state).toMatchObject({ ...failed, interpretation: null });
   says.fails = false;
-  await flow.route('tea at 7');
+  void flow.route('tea at 7');
+  await cardOf(flow);
   expect(flow.state.error).toBe(null);
   says.fails = true;
   for (const action of [flow.confirm, flow.discard, flow.sendAsChat]) {
     await action();
     expect(flow.state).toMatchObject({ ...failed, interpretation: { kind: 'proposal' } });
   }
-  says.fails = false;
-  says.takesChat = false;
-  expect([await flow.sendAsChat(), flow.isOpen]).toEqual([false, true]);
-  says.takesChat = true;
-  expect([await flow.sendAsChat(), flow.isOpen, sent.at(-1)]).toEqual([true, false, ['tea at 7', 't']]);
 });
 
 test('the card starts from what was understood, in the time of the user', () => {
@@ -111,4 +131,11 @@ test('the card starts from what was understood, in the time of the user', () => 
     ['once', '2030-02-28', null],
     ['daily', null, null],
   ]);
+});
+
+test('date and time are understood however they are typed', () => {
+  const times = ['930', '0930', '9:30', ' 9：30', '９', '24:00', '9:3', '960', ''].map(parseTime);
+  expect(times).toEqual(['09:30', '09:30', '09:30', '09:30', '09:00', null, null, null, null]);
+  const dates = ['2030-05-06', '2030/5/6', '20300506', '2030年5月6日', '2030-02-30', '2030-0', ''].map(parseDate);
+  expect(dates).toEqual([...Array(4).fill('2030-05-06'), null, null, null]);
 });

@@ -38,6 +38,8 @@ const proposalIdOf = (interpretation: OpenInterpretation): string =>
 export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly #api: ReminderApi;
   send: SendAsChat;
+  /** Tells the composer what has become of the text that the card is about. */
+  #settle: (isTaken: boolean) => void = () => {};
 
   constructor(api: ReminderApi, send: SendAsChat) {
     super({ interpretation: null, created: null, busy: false, error: null });
@@ -54,19 +56,26 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     return this.state.interpretation !== null || this.state.created !== null;
   }
 
-  /** True when the composer may forget the text. */
+  /**
+   * True when the composer may forget the text: it went out as chat, or became a reminder. A card may hold only a part
+   * of it, so the composer keeps it until the card has closed.
+   */
   readonly route = async (text: string): Promise<boolean> => {
     if (this.state.busy || this.isOpen) return false;
     const { length } = text.trim();
     if (length > maxChatTextChars) {
       return this.#fail({ code: 'INVALID_CHAT_REQUEST', params: { length, most: maxChatTextChars } });
     }
-    return this.#attempt(async () => {
+    const isSent = await this.#attempt(async () => {
       const answer = await this.#api.interpretReminder(text);
       if (!answer.ok) return this.#fail(answer.error);
       if (answer.interpretation.kind === 'no_match') return this.send(text);
       this.#show({ interpretation: answer.interpretation });
-      return true;
+      return false;
+    });
+    if (!this.isOpen) return isSent;
+    return new Promise((settle) => {
+      this.#settle = settle;
     });
   };
 
@@ -86,6 +95,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       const answer = await this.#api.confirmReminder({ proposalId: interpretation.proposal.proposalId });
       if (!answer.ok) return this.#fail(answer.error);
       this.#show({ interpretation: null, created: answer.reminder });
+      this.#settle(true);
       return true;
     });
   };
@@ -96,7 +106,8 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     this.#show({ busy: true });
     try {
       await this.#api.discardReminderProposal({ proposalId: proposalIdOf(interpretation) });
-      this.#show({ interpretation: null, error: null });
+      this.#close(false);
+      this.#show({ error: null });
     } catch {
       // The card stays as it was.
       this.#show({ error });
@@ -108,16 +119,24 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly sendAsChat = async (): Promise<boolean> => {
     const { interpretation } = this.state;
     if (!interpretation) return false;
-    return this.#attempt(async () => {
+    let isUsedUp = false;
+    const isSent = await this.#attempt(async () => {
       const answer = await this.#api.bypassReminderProposal({ proposalId: proposalIdOf(interpretation) });
       if (!answer.ok) return this.#fail(answer.error);
-      const isSent = await this.send(answer.grant.text, answer.grant.token);
-      if (isSent) this.#show({ interpretation: null });
-      return isSent;
+      isUsedUp = true;
+      return this.send(answer.grant.text, answer.grant.token);
     });
+    // Nothing more can be done with this card, whatever the chat has said.
+    if (isUsedUp) this.#close(isSent);
+    return isSent;
   };
 
   readonly closeCreated = (): void => this.#show({ created: null, error: null });
+
+  #close(isTaken: boolean): void {
+    this.#show({ interpretation: null });
+    this.#settle(isTaken);
+  }
 
   #show(changes: Partial<ReminderProposalState>): void {
     this.become({ ...this.state, ...changes });

@@ -1,0 +1,124 @@
+import './reminderFields.css';
+import { type ReactNode, useState } from 'react';
+import { type ReminderEditableFields, reminderTextMaxChars } from '../../../../shared/reminders.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { reminderTexts } from '../reminderTexts.ts';
+import { localDate, parseDate, parseTime } from './reminderTime.ts';
+
+interface ReminderFieldsProps {
+  fields: ReminderEditableFields;
+  language: Language;
+  busy: boolean;
+  onEdit: (changes: Partial<ReminderEditableFields>) => void;
+}
+
+/** What a reminder says and when it comes, on the card and in the settings. */
+export function ReminderFields({ fields, language, busy, onEdit }: ReminderFieldsProps) {
+  const texts = reminderTexts[language];
+  const today = localDate(new Date());
+  return (
+    <>
+      <label className="field">
+        <span>{texts.textLabel}</span>
+        <textarea
+          name="text"
+          className="input"
+          rows={2}
+          maxLength={reminderTextMaxChars}
+          value={fields.text}
+          readOnly={busy}
+          onChange={({ target }) => onEdit({ text: target.value })}
+        />
+      </label>
+      <div className="reminder-when">
+        <label className="field">
+          <span>{texts.recurrenceLabel}</span>
+          <select
+            className="input"
+            value={fields.recurrence}
+            aria-disabled={busy}
+            onChange={({ target }) =>
+              onEdit(
+                target.value === 'daily'
+                  ? { recurrence: 'daily', date: null }
+                  : { recurrence: 'once', date: fields.date ?? today },
+              )
+            }
+          >
+            <option value="once">{texts.once}</option>
+            <option value="daily">{texts.daily}</option>
+          </select>
+        </label>
+        {fields.recurrence === 'once' && (
+          <TypedField
+            name="date"
+            label={texts.dateLabel}
+            placeholder="YYYY-MM-DD"
+            value={fields.date}
+            read={parseDate}
+            busy={busy}
+            onChange={(date) => onEdit({ date })}
+          >
+            {/* Only its calendar is of use, and that opens wherever it is clicked. */}
+            <input
+              type="date"
+              min={today}
+              value={fields.date ?? ''}
+              tabIndex={-1}
+              aria-hidden
+              disabled={busy}
+              onChange={({ target }) => onEdit({ date: target.value || null })}
+            />
+          </TypedField>
+        )}
+        <TypedField
+          name="time"
+          label={texts.timeLabel}
+          placeholder="--:--"
+          value={fields.time}
+          read={parseTime}
+          busy={busy}
+          onChange={(time) => onEdit({ time })}
+        />
+      </div>
+    </>
+  );
+}
+
+interface TypedFieldProps {
+  name: 'date' | 'time';
+  label: string;
+  placeholder: string;
+  value: string | null;
+  /** Understands what was typed, if it can. */
+  read: (typed: string) => string | null;
+  busy: boolean;
+  onChange: (value: string | null) => void;
+  children?: ReactNode;
+}
+
+/** The page's own fields for date and time look filled in when they are empty, and stay in their first part when one types on. */
+function TypedField({ name, label, placeholder, value, read, busy, onChange, children }: TypedFieldProps) {
+  const [typed, setTyped] = useState('');
+  const text = read(typed) === value ? typed : (value ?? '');
+  return (
+    <label className={`field reminder-${name}`}>
+      <span>{label}</span>
+      <input
+        name={name}
+        className="input"
+        placeholder={placeholder}
+        autoComplete="off"
+        value={text}
+        aria-invalid={text !== '' && value === null}
+        readOnly={busy}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          onChange(read(target.value));
+        }}
+        onBlur={() => setTyped(value ?? text)}
+      />
+      {children}
+    </label>
+  );
+}

@@ -1,0 +1,184 @@
+import type { SettingsApi } from '../../../../shared/channels/pages.ts';
+import type { Clock } from '../../../../shared/clock.ts';
+import { type Off, together } from '../../../../shared/emitter.ts';
+import type { AppErrorPayload } from '../../../../shared/errors.ts';
+import type { ReminderEditableFields, ReminderListItem } from '../../../../shared/reminders.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { Live } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
+import { localDate, localTime } from '../../kit/reminders/reminderTime.ts';
+
+type ReminderApi = Pick<
+  SettingsApi,
+  | 'listReminders'
+  | 'createReminder'
+  | 'updateReminder'
+  | 'cancelReminder'
+  | 'deleteReminder'
+  | 'onReminderEvent'
+  | 'onReminderDeliveryEvent'
+>;
+
+/** Of one reminder, or of one that is still to be made. */
+interface Draft {
+  edited: Pick<ReminderListItem, 'id' | 'revision'> | null;
+  fields: ReminderEditableFields;
+}
+
+export interface ReminderSettingsState {
+  items: readonly ReminderListItem[];
+  /** Nothing is known yet. */
+  loading: boolean;
+  /** The store cannot be unlocked. */
+  locked: boolean;
+  /** Why the list is not whole. */
+  loadError: AppErrorPayload | null;
+  /** Why the last change was refused; stays until the next one. */
+  changeError: AppErrorPayload | null;
+  draft: Draft | null;
+  busy: boolean;
+  /** Waits for its second click. */
+  armed: { action: 'cancel' | 'delete'; id: string } | null;
+}
+
+interface Found {
+  /** None when they cannot be read. */
+  items?: ReminderListItem[];
+  locked: boolean;
+  error: AppErrorPayload | null;
+}
+
+const pageSize = 100;
+const mostItems = 1000;
+const storageLocked: AppErrorPayload = { code: 'REMINDER_STORAGE_LOCKED' };
+const halfAnHourMs = 30 * 60_000;
+
+/** The reminders as the settings show them, and what the user does with them there. */
+export class ReminderSettings extends Live<ReminderSettingsState> {
+  readonly #api: ReminderApi;
+  readonly #clock: Clock;
+  readonly #found: MainValue<Found>;
+
+  constructor(api: ReminderApi, clock: Clock) {
+    super({
+      items: [],
+      loading: true,
+      locked: false,
+      loadError: null,
+      changeError: null,
+      draft: null,
+      busy: false,
+      armed: null,
+    });
+    this.#api = api;
+    this.#clock = clock;
+    this.#found = new MainValue(
+      {
+        ask: () => readReminders(api),
+        listen: (_, askAgain) => together(api.onReminderEvent(askAgain), api.onReminderDeliveryEvent(askAgain)),
+      },
+      clock,
+    );
+  }
+
+  start(): Off {
+    return together(
+      this.#found.onChange(() => {
+        if (this.#found.state === null) this.#show({ loading: false, loadError: storageLocked });
+      }),
+      this.#found.follow(({ items = this.state.items, locked, error }) =>
+        this.#show({ items, locked, loadError: error, loading: false }),
+      ),
+    );
+  }
+
+  readonly startCreate = (): void => {
+    const soon = new Date(this.#clock.now() + halfAnHourMs);
+    const fields = { text: '', recurrence: 'once', date: localDate(soon), time: localTime(soon) } as const;
+    this.#open({ edited: null, fields });
+  };
+
+  readonly startEdit = ({ id, revision, text, schedule, nextFireAtUtc }: ReminderListItem): void => {
+    if (text === null) return;
+    const edited = { id, revision };
+    if (schedule.kind === 'daily') {
+      this.#open({ edited, fields: { text, recurrence: 'daily', date: null, time: schedule.localTime } });
+      return;
+    }
+    const due = new Date(nextFireAtUtc ?? schedule.dueAtUtc);
+    this.#open({ edited, fields: { text, recurrence: 'once', date: localDate(due), time: localTime(due) } });
+  };
+
+  readonly edit = (changes: Partial<ReminderEditableFields>): void => {
+    const { draft, busy } = this.state;
+    if (draft && !busy) this.#show({ draft: { ...draft, fields: { ...draft.fields, ...changes } } });
+  };
+
+  readonly closeDraft = (): void => this.#open(null);
+
+  /** True when it is stored, as with every change below. */
+  readonly save = async (locale: Language): Promise<boolean> => {
+    const { draft } = this.state;
+    if (!draft) return false;
+    const { edited, fields } = draft;
+    const isSaved = await this.#change(() =>
+      edited
+        ? this.#api.updateReminder({ id: edited.id, expectedRevision: edited.revision, ...fields })
+        : this.#api.createReminder({ ...fields, locale }),
+    );
+    if (isSaved) this.closeDraft();
+    return isSaved;
+  };
+
+  /** The first click only asks for a second one. */
+  readonly remove = async (action: 'cancel' | 'delete', { id, revision }: ReminderListItem): Promise<boolean> => {
+    const { armed, busy } = this.state;
+    if (busy) return false;
+    if (armed?.action !== action || armed.id !== id) {
+      this.#show({ armed: { action, id } });
+      return false;
+    }
+    const isRemoved = await this.#change(() => this.#api[`${action}Reminder`]({ id, expectedRevision: revision }));
+    if (isRemoved) this.#show({ armed: null });
+    return isRemoved;
+  };
+
+  #open(draft: Draft | null): void {
+    if (!this.state.busy) this.#show({ draft, armed: null, changeError: null });
+  }
+
+  #show(changes: Partial<ReminderSettingsState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+
+  async #change(change: () => Promise<{ ok: true } | { ok: false; error: AppErrorPayload }>): Promise<boolean> {
+    if (this.state.busy) return false;
+    this.#show({ busy: true, changeError: null });
+    try {
+      const answer = await change();
+      if (!answer.ok) this.#show({ changeError: answer.error });
+      return answer.ok;
+    } finally {
+      this.#show({ busy: false });
+      // Also after a refusal: it may have been changed elsewhere.
+      void this.#found.ask();
+    }
+  }
+}
+
+async function readReminders({ listReminders }: ReminderApi): Promise<Found> {
+  const items: ReminderListItem[] = [];
+  let locked = false;
+  for (let cursor: string | undefined; ; ) {
+    const answer = await listReminders({ limit: pageSize, ...(cursor && { cursor }) });
+    if (!answer.ok) {
+      const { error } = answer;
+      return cursor ? { items, locked, error } : { locked: error.code === storageLocked.code, error };
+    }
+    const { page } = answer;
+    if (!cursor) locked = page.storage.state === 'locked';
+    items.push(...page.items);
+    if (!page.nextCursor || items.length >= mostItems) return { items, locked, error: null };
+    cursor = page.nextCursor;
+  }
+}

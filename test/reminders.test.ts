@@ -1,0 +1,151 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { ReminderListItem } from '../src/shared/reminders.ts';
+import { startFakeProvider } from './fakes/provider.ts';
+import { filesWith } from './harness/filesWith.ts';
+import { OtherTime } from './harness/otherTime.ts';
+import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
+import { startSession } from './harness/session.ts';
+import type { AppWindow } from './harness/window.ts';
+
+const minuteMs = 60_000;
+
+/** A pet whose time can pass, and a model to chat with. */
+async function startReminding(options: PetOptions = {}) {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const time = new OtherTime();
+  const pet = await startPet({
+    ...options,
+    environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url },
+  });
+  return { pet, time, provider, page: await pet.window('pet') };
+}
+
+async function say(pet: Pet, page: AppWindow, text: string): Promise<void> {
+  if (await page.evaluate(`document.querySelector('.dock-launcher') !== null`))
+    await page.click({ css: '.dock-launcher' });
+  await page.fill({ css: '.dock input' }, text);
+  await pet.hand.key('Return');
+}
+
+async function openReminders(pet: Pet, settings: string, tab: string): Promise<AppWindow> {
+  await pet.chooseInTray(settings);
+  const window = await pet.window('settings');
+  await window.click(tab);
+  return window;
+}
+
+const field = (name: string) => ({ css: `[name="${name}"]` });
+
+test('said to the pet, corrected and confirmed, a reminder comes at its time, also after a restart, until it is done', async () => {
+  const { pet, time, page } = await startReminding();
+  const session = await startSession(pet.screen.environment);
+  await say(pet, page, 'remind me in 30 minutes to fetch the Zwetschgenmus');
+  await page.see('Confirm reminder');
+  await page.fill(field('text'), 'Stir the Zwetschgenmus');
+  await page.click('Update preview');
+  await page.see(/^Reminder at /);
+  await page.click('Create reminder');
+  await page.see('Reminder saved');
+  await pet.hand.key('Return');
+  await page.miss('Reminder saved');
+  await say(pet, page, 'remind me in 30 minutes to rest');
+  await page.click('Create reminder');
+  await page.click('Done');
+
+  // The notification server is found at the next start; both have fallen due by then.
+  expect(await pet.quit()).toBe(0);
+  time.pass(31 * minuteMs);
+  await pet.start();
+  await page.see('Remind me in 10 min');
+  const { notifications } = await pet.shown();
+  expect(notifications).toHaveLength(2);
+  expect(JSON.stringify(notifications)).not.toMatch(/Zwetschgenmus|rest/);
+  const first = await page.evaluate<string>(`document.querySelector('.bubble').textContent`);
+  const [told, other] = first.includes('rest')
+    ? ['rest', 'Stir the Zwetschgenmus']
+    : ['Stir the Zwetschgenmus', 'rest'];
+  await page.see(told);
+  await session('clickNotification');
+  await page.see(other);
+
+  await page.click('Remind me in 10 min');
+  await page.see(told);
+  await page.click('Done');
+  await page.miss('Remind me in 10 min');
+  time.pass(11 * minuteMs);
+  await page.see(other);
+  await page.click('Done');
+  await page.miss('Remind me in 10 min');
+  const { userData, home } = pet.screen;
+  expect([userData, home].flatMap((folder) => filesWith('Zwetschgenmus', folder))).toEqual([]);
+  expect(pet.said).not.toContain('Zwetschgenmus');
+});
+
+test('in the conversation center a long message that only mentions reminders is not lost, and a daily one can be ended', async () => {
+  const { pet, time, provider, page } = await startReminding({
+    screen: { width: 1920, height: 1080 },
+  });
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.evaluate(`api.setLanguagePreference('zh')`);
+  await pet.chooseInTray('对话中心…');
+  const center = await pet.window('chat');
+  await center.click('暂不启用');
+  const composer = { css: '.composer textarea' };
+  const text = '昨天你提醒我带伞，真好';
+  const typed = () => center.evaluate<string>(`document.querySelector('${composer.css}').value`);
+  await center.fill(composer, text);
+  await pet.hand.key('Return');
+  await center.see('还需要补充一点');
+  await pet.hand.key('Escape');
+  await center.miss('还需要补充一点');
+  expect(await typed()).toBe(text);
+  provider.reply = { text: ['不客气'] };
+  await pet.hand.key('Return');
+  await center.click('按普通聊天发送');
+  await center.see('不客气');
+  expect(provider.requests.at(-1)?.body.messages.at(-1)?.content).toBe(text);
+  expect(await typed()).toBe('');
+
+  await center.fill(composer, '每天 18:30 提醒我下班');
+  await pet.hand.key('Return');
+  await center.see('每天 18:30 提醒');
+  await center.click('确认创建');
+  await center.click('知道了');
+  const reminders = () => settings.evaluate<ReminderListItem[]>('api.listReminders({}).then(({ page }) => page.items)');
+  const [daily] = await reminders();
+  time.pass(Date.parse(daily?.nextFireAtUtc ?? '') - time.now());
+  await page.see('下班');
+  await page.click('取消后续提醒');
+  await page.miss('下班');
+  expect(await reminders()).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('the settings add, change, end and forget reminders, and say what is wrong', async () => {
+  const { pet } = await startReminding({ screen: { width: 1920, height: 1080 } });
+  const settings = await openReminders(pet, 'Settings…', 'My Reminders');
+  await settings.see(/^No personal reminders yet/);
+  await settings.click('Add reminder');
+  await pet.hand.type('Water the plants');
+  await settings.fill(field('date'), '2020-01-01');
+  await pet.hand.key('Return');
+  await settings.see(/^The reminder time is invalid/);
+  await settings.evaluate(`document.querySelector('select').focus()`);
+  await pet.hand.key('Down');
+  await settings.fill(field('time'), '930');
+  await pet.hand.key('Return');
+  await settings.see('Every day at 09:30');
+
+  await settings.click('Edit');
+  await settings.fill(field('text'), 'Water the cactus');
+  await settings.click('Save changes');
+  await settings.see('Water the cactus');
+  await settings.click('Cancel reminder');
+  await settings.click('Click again to confirm');
+  await settings.see('Cancelled');
+  await settings.click('Delete record');
+  await settings.click('Click again to delete');
+  await settings.miss('Water the cactus');
+  await settings.see(/^No personal reminders yet/);
+});
