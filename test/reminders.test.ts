@@ -38,7 +38,8 @@ async function openReminders(pet: Pet, settings: string, tab: string): Promise<A
 const field = (name: string) => ({ css: `[name="${name}"]` });
 
 test('said to the pet, corrected and confirmed, a reminder comes at its time, also after a restart, until it is done', async () => {
-  const { pet, time, page } = await startReminding();
+  const { pet, time, ...windows } = await startReminding();
+  let { page } = windows;
   const session = await startSession(pet.screen.environment);
   await say(pet, page, 'remind me in 30 minutes to fetch the Zwetschgenmus');
   await page.see('Confirm reminder');
@@ -57,6 +58,7 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   expect(await pet.quit()).toBe(0);
   time.pass(31 * minuteMs);
   await pet.start();
+  page = await pet.window('pet');
   await page.see('Remind me in 10 min');
   const { notifications } = await pet.shown();
   expect(notifications).toHaveLength(2);
@@ -92,6 +94,7 @@ test('in the conversation center a long message that only mentions reminders is 
   await pet.chooseInTray('对话中心…');
   const center = await pet.window('chat');
   await center.click('暂不启用');
+  await center.click('新对话');
   const composer = { css: '.composer textarea' };
   const text = '昨天你提醒我带伞，真好';
   const typed = () => center.evaluate<string>(`document.querySelector('${composer.css}').value`);
@@ -127,12 +130,12 @@ test('the settings add, change, end and forget reminders, and say what is wrong'
   const settings = await openReminders(pet, 'Settings…', 'My Reminders');
   await settings.see(/^No personal reminders yet/);
   await settings.click('Add reminder');
-  await pet.hand.type('Water the plants');
+  await settings.fill(field('text'), 'Water the plants');
   await settings.fill(field('date'), '2020-01-01');
   await pet.hand.key('Return');
   await settings.see(/^The reminder time is invalid/);
-  await settings.evaluate(`document.querySelector('select').focus()`);
-  await pet.hand.key('Down');
+  await pet.hand.key('shift+Tab', 'Down');
+  await settings.miss(field('date'));
   await settings.fill(field('time'), '930');
   await pet.hand.key('Return');
   await settings.see('Every day at 09:30');

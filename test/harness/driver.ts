@@ -57,6 +57,8 @@ export class Driver {
     method: Name,
     params: Parameters<Methods[Name]>[0],
   ): Promise<ReturnType<Methods[Name]>> {
+    // A window found before a restart is gone with its application.
+    if (this.#socket.destroyed) return Promise.reject(new Error('The application has ended'));
     const id = ++this.#lastId;
     const call = Promise.withResolvers<unknown>();
     this.#calls.set(id, call);

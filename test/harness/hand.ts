@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Point } from '../../src/shell/desktop.ts';
+import { until } from './until.ts';
 
 const run = promisify(execFile);
 
@@ -70,8 +71,15 @@ export class Hand {
   }
 
   /** Waits for a window of the system or of another program, and gives it the focus. */
-  takeUp(title: string): Promise<void> {
-    return this.#do('search', '--sync', '--onlyvisible', '--name', title, 'windowactivate', '--sync');
+  async takeUp(title: string): Promise<void> {
+    const search = ['search', '--sync', '--onlyvisible', '--name', title, 'windowactivate', '--sync'];
+    // The search ends when a window that it looks at goes away.
+    await until(`"${title}" to have the keyboard`, () =>
+      this.#do(...search).then(
+        () => true,
+        () => false,
+      ),
+    );
   }
 
   /** The window that hears the keyboard; none while that goes from one to the next. */

@@ -188,7 +188,12 @@ function ReminderEditor({ reminders, language, heading }: ReminderEditorProps) {
   const { draft, busy } = reminders.state;
   const form = useRef<HTMLFormElement>(null);
   // The keyboard comes along.
-  useLayoutEffect(() => form.current?.querySelector('textarea')?.focus(), []);
+  useLayoutEffect(() => {
+    const text = form.current?.querySelector('textarea');
+    text?.focus();
+    text?.setSelectionRange(text.value.length, text.value.length);
+    form.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   if (!draft) return null;
   const isNew = draft.edited === null;
   const save = async (event: FormEvent) => {
