@@ -2,65 +2,19 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { proactiveCategories, proactiveMoments, routineReminderTypes } from '../../shared/proactive.ts';
 import { sha256 } from './base/digests.ts';
+import { type RoutinePack, validateRoutinePack } from './checkIns/routinePack.ts';
+import { type ProactiveDeliveryPack, validateProactiveDeliveryPack } from './lines/deliveryPack.ts';
 import {
-  computeRoutineItemId,
-  computeRoutinePackId,
-  type RoutinePack,
-  validateRoutinePack,
-} from './checkIns/routinePack.ts';
-import {
-  computeDeliveryPackId,
-  type ProactiveDeliveryPack,
-  validateProactiveDeliveryPack,
-} from './lines/deliveryPack.ts';
-import { computeProactiveContentId } from './lines/linePack.ts';
-import {
-  computeTapReplyId,
-  computeTapReplyPackId,
-  loadTapReplyFallbackPack,
-  type TapReplyPack,
-  validateTapReplyPack,
-} from './tapReplies/tapReplyPack.ts';
-
-const generatedAt = '2027-03-01T00:00:00+08:00';
-const productionDate = '2027-03-01';
-const list = <Item>(length: number, create: (index: number) => Item) =>
-  Array.from({ length }, (_, index) => create(index));
-const pick = <Value>(values: readonly Value[], index: number) => values[index % values.length]!;
-
-/** A change before the pack gets its ids, as its maker could make a mistake, or after it, as a forger would. */
-interface Fault<Pack> {
-  draw?: (pack: Pack) => unknown;
-  forge?: (pack: Pack) => unknown;
-}
-
-const change = Object.assign;
-
-function createDelivery({ draw, forge }: Fault<ProactiveDeliveryPack> = {}): ProactiveDeliveryPack {
-  const pack: ProactiveDeliveryPack = {
-    schemaVersion: 1,
-    packId: '',
-    productionDate,
-    generatedAt,
-    validFrom: generatedAt,
-    expiresAt: '2027-03-14T16:00:00Z',
-    minClientVersion: '0.5.0',
-    quotes: list(130, (index) => ({
-      id: '',
-      text: { 'zh-CN': `今天也想对你说第${index}句话`, en: `Here is the small thing number ${index}` },
-      primaryCategory: pick(proactiveCategories, index),
-      moments: [pick(proactiveMoments, index)],
-      kind: 'ambient_line',
-    })),
-  };
-  draw?.(pack);
-  for (const quote of pack.quotes) quote.id = computeProactiveContentId(quote);
-  pack.packId = computeDeliveryPackId(pack);
-  forge?.(pack);
-  return pack;
-}
+  change,
+  createDelivery,
+  createRoutinePack,
+  createTapPack,
+  type Fault,
+  generatedAt,
+  productionDate,
+} from './samplePacks.ts';
+import { loadTapReplyFallbackPack, type TapReplyPack, validateTapReplyPack } from './tapReplies/tapReplyPack.ts';
 
 const holiday = (validFrom: string, expiresAt: string, phase: 'day_of' | 'lead_in' = 'day_of') => ({
   holidayId: 'spring_day',
@@ -133,28 +87,6 @@ describe('A fetched pack of lines', () => {
   });
 });
 
-function createRoutinePack({ draw, forge }: Fault<RoutinePack> = {}): RoutinePack {
-  const pack: RoutinePack = {
-    schemaVersion: 1,
-    contentFamily: 'routine_reminder',
-    packId: '',
-    productionDate,
-    generatedAt,
-    itemCount: 64,
-    items: list(64, (index) => ({
-      id: '',
-      text: { 'zh-CN': `喝口水吧，这是第${index}次提醒`, en: `A sip of water, reminder ${index}` },
-      moments: [pick(proactiveMoments, index)],
-      reminderType: pick(routineReminderTypes, index),
-    })),
-  };
-  draw?.(pack);
-  for (const item of pack.items) item.id = computeRoutineItemId(item);
-  pack.packId = computeRoutinePackId(pack);
-  forge?.(pack);
-  return pack;
-}
-
 test('A fetched pack of check-ins serves every moment, is whole and unchanged', () => {
   const pack = createRoutinePack();
   expect(validateRoutinePack(pack)).toEqual(pack);
@@ -167,39 +99,6 @@ test('A fetched pack of check-ins serves every moment, is whole and unchanged', 
   ];
   for (const [fault, message] of faults) expect(() => validateRoutinePack(createRoutinePack(fault))).toThrow(message);
 });
-
-function createTapPack(length: number, { draw, forge }: Fault<TapReplyPack> = {}): TapReplyPack {
-  const pack: TapReplyPack = {
-    schemaVersion: 'tap-replies-pack-v1',
-    contentFamily: 'tap_reply',
-    packKind: length === 24 ? 'builtin-fallback' : 'rolling',
-    packId: '',
-    productionDate,
-    generatedAt,
-    minClientVersion: '0.5.0',
-    itemCount: length,
-    distribution: { acknowledgment: length - 16, playful: 7, affection: 5, chat_invite: 3, capability_hint: 1 },
-    items: list(length, (index) => ({
-      id: '',
-      text: { 'zh-CN': `第${index}下收到`, en: `Tap number ${index}` },
-      replyType:
-        index < 7
-          ? 'playful'
-          : index < 12
-            ? 'affection'
-            : index < 15
-              ? 'chat_invite'
-              : index < 16
-                ? 'capability_hint'
-                : 'acknowledgment',
-    })),
-  };
-  draw?.(pack);
-  for (const item of pack.items) item.id = computeTapReplyId(item);
-  pack.packId = computeTapReplyPackId(pack);
-  forge?.(pack);
-  return pack;
-}
 
 test('A pack of tap replies holds what it declares', () => {
   for (const length of [24, 40, 60]) expect(validateTapReplyPack(createTapPack(length)).items).toHaveLength(length);

@@ -1,69 +1,63 @@
-import { join } from 'node:path';
+import { together as endAll } from '../../shared/emitter.ts';
 import { together } from '../base/together.ts';
 import type { Port } from '../ports/table.ts';
+import { routineChannel } from './checkIns/routineChannel.ts';
 import { RoutineContentService } from './checkIns/routineContentService.ts';
 import { loadRoutineFallbackPack } from './checkIns/routinePack.ts';
 import { openRoutineState } from './checkIns/routineState.ts';
+import { type ContentNeeds, openContentFamily } from './contentFamily.ts';
+import { lineChannel } from './lines/lineChannel.ts';
 import { loadProactiveFallbackPack } from './lines/linePack.ts';
 import { openProactiveContentState } from './lines/lineState.ts';
 import { marketsForLocale, ProactiveContentService } from './lines/proactiveContentService.ts';
 import { ProactiveScheduler, type ProactiveSurroundings } from './proactiveScheduler.ts';
+import { tapReplyChannel } from './tapReplies/tapReplyChannel.ts';
 import { loadTapReplyFallbackPack } from './tapReplies/tapReplyPack.ts';
 import { TapReplyService } from './tapReplies/tapReplyService.ts';
 import { openTapReplyState } from './tapReplies/tapReplyState.ts';
 
-export interface ProactiveBundleNeeds extends ProactiveSurroundings {
-  /** The packs that came with the application. */
-  contentRoot: string;
-  userDataDirectory: string;
-  locale: string;
-}
-
 export type ProactiveCompanionBundle = Omit<Port<'proactiveCompanion'>, 'setUiBusy'> & { shutdown(): void };
 
-/** Opens all that the pet can say by itself. A family that fails costs the others nothing. */
-export function createProactiveBundle(given: ProactiveBundleNeeds): ProactiveCompanionBundle {
-  const { contentRoot, log } = given;
-  const calendar = given;
-  const open = <Pack extends { packId: string }, Service>(
-    family: {
-      folder: string;
-      area: string;
-      load: (pack: string, provenance: string) => { pack: Pack; sha256: string };
-    },
-    serve: (pack: Pack) => Service,
-  ): Service | undefined => {
-    const { folder, area, load } = family;
-    const file = (name: string) => join(contentRoot, folder, name);
-    try {
-      const { pack, sha256 } = load(file('fallback-v1.json'), file('fallback-v1.provenance.json'));
-      const service = serve(pack);
-      log.logInfo(`${area}.loaded`, { packId: pack.packId, sha256 });
-      return service;
-    } catch (error) {
-      log.logError(`${area}.disabledInvalidFallback`, error);
-      return undefined;
-    }
-  };
-  const lines = open(
-    { folder: 'quotes', area: 'proactiveContent', load: loadProactiveFallbackPack },
-    (pack) =>
+/** Opens all that the pet can say by itself, and has it speak. */
+export function createProactiveBundle(
+  given: ProactiveSurroundings & ContentNeeds & { locale: string },
+): ProactiveCompanionBundle {
+  const lines = openContentFamily(given, {
+    area: 'proactiveContent',
+    channel: lineChannel,
+    load: loadProactiveFallbackPack,
+    serve: (pack) =>
       new ProactiveContentService({
         pack,
         state: openProactiveContentState(given),
-        calendar,
+        calendar: given,
         markets: marketsForLocale(given.locale),
       }),
-  );
-  const tapReplies = open(
-    { folder: 'tap-replies', area: 'tapReplies', load: loadTapReplyFallbackPack },
-    (pack) => new TapReplyService({ pack, state: openTapReplyState(given) }),
-  );
-  const checkIns = open(
-    { folder: 'routine-reminders', area: 'routineReminders', load: loadRoutineFallbackPack },
-    (pack) => new RoutineContentService({ pack, state: openRoutineState(given), calendar }),
-  );
-  const scheduler = new ProactiveScheduler(given, { lines, checkIns });
-  const nextTapReply: Port<'proactiveCompanion'>['nextTapReply'] = (language) => tapReplies?.next(language) ?? null;
-  return together({ nextTapReply, shutdown: scheduler.start() }, scheduler);
+    activate: (service, { pack, manifestGeneratedAt }) => service.activate(pack, 'remote-cache', manifestGeneratedAt),
+    active: (service) => service.activePackInfo(),
+  });
+  const tapReplies = openContentFamily(given, {
+    area: 'tapReplies',
+    channel: tapReplyChannel,
+    load: loadTapReplyFallbackPack,
+    serve: (pack) => new TapReplyService({ pack, state: openTapReplyState(given) }),
+    activate: (service, { pack }) => service.activate(pack),
+    active(service) {
+      const { packId, generatedAt } = service.activePackInfo();
+      return { packId, manifestGeneratedAt: generatedAt };
+    },
+  });
+  const checkIns = openContentFamily(given, {
+    area: 'routineReminders',
+    channel: routineChannel,
+    load: loadRoutineFallbackPack,
+    serve: (pack) => new RoutineContentService({ pack, state: openRoutineState(given), calendar: given }),
+    activate: (service, { pack, manifestGeneratedAt }) => service.activate(pack, 'remote-cache', manifestGeneratedAt),
+    active: (service) => service.activePackInfo(),
+  });
+  const scheduler = new ProactiveScheduler(given, { lines: lines.service, checkIns: checkIns.service });
+  const nextTapReply: Port<'proactiveCompanion'>['nextTapReply'] = (language) =>
+    tapReplies.service?.next(language) ?? null;
+  const shutdown = endAll(scheduler.start(), lines.stop, tapReplies.stop, checkIns.stop);
+  return together({ nextTapReply, shutdown }, scheduler);
 }

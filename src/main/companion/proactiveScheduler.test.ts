@@ -47,6 +47,8 @@ async function startDay(time: string, { timeZone = 'Asia/Shanghai', date = '2027
         contentRoot: root,
         userDataDirectory,
         locale: 'en',
+        version: '1.0.0',
+        contentServer: { host: '', keys: [] },
         // Timers come a little early, as real ones do.
         clock: {
           now: () => clock.now(),

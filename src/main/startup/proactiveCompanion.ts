@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
+import { contentServer } from '../companion/base/contentServer.ts';
 import { createProactiveBundle } from '../companion/proactiveBundle.ts';
 import { ProactiveCompanionAdapter } from '../companion/proactiveCompanionAdapter.ts';
 import type { Application } from './application.ts';
@@ -15,6 +16,8 @@ export function connectProactiveCompanion(application: Application): ProactiveCo
         contentRoot: join(app.getAppPath(), 'resources/content'),
         userDataDirectory: app.getPath('userData'),
         locale: app.getLocale(),
+        version: app.getVersion(),
+        contentServer,
         clock: systemClock,
         getTimeZone: () => app.getSystemTimeZone(),
         getLanguage,

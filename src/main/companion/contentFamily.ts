@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import type { Clock } from '../../shared/clock.ts';
+import type { Off } from '../../shared/emitter.ts';
+import { ContentCache, type FetchedPack } from './base/contentCache.ts';
+import type { ContentChannel } from './base/contentManifest.ts';
+import type { ContentServer } from './base/contentServer.ts';
+import type { Calendar, ContentSurroundings } from './base/contentState.ts';
+import { ContentUpdater } from './base/contentUpdater.ts';
+
+export interface ContentNeeds extends ContentSurroundings, Calendar {
+  clock: Clock;
+  /** The packs that came with the application. */
+  contentRoot: string;
+  /** Of this application. */
+  version: string;
+  contentServer: ContentServer;
+  fetch?: typeof globalThis.fetch;
+}
+
+interface Family<BuiltIn, Fetched extends { packId: string }, Service> {
+  /** How it begins in the log. */
+  area: string;
+  channel: ContentChannel<Fetched>;
+  load(packPath: string, provenancePath: string): { pack: BuiltIn; sha256: string };
+  serve(pack: BuiltIn): Service;
+  activate(service: Service, fetched: FetchedPack<Fetched>): void;
+  active(service: Service): { packId: string; manifestGeneratedAt: string };
+}
+
+/** Opens one family of things to say, with its newest pack. What fails costs this family alone. */
+export function openContentFamily<BuiltIn extends { itemCount: number }, Fetched extends { packId: string }, Service>(
+  given: ContentNeeds,
+  family: Family<BuiltIn, Fetched, Service>,
+): { service?: Service; stop: Off } {
+  const { contentRoot, version, contentServer: server, clock, log, fetch } = given;
+  const { area, channel, load, serve, activate, active } = family;
+  const file = (name: string) => join(contentRoot, channel.folder, name);
+  try {
+    const { pack, sha256 } = load(file('fallback-v1.json'), file('fallback-v1.provenance.json'));
+    const service = serve(pack);
+    const remoteEnabled = Boolean(server.host && server.keys.length);
+    let stop: Off = () => {};
+    if (remoteEnabled) {
+      const cache = new ContentCache(channel, given);
+      const fetched = cache.loadLastSafe({ keys: server.keys, version, now: clock.now() });
+      if (fetched) activate(service, fetched);
+      const updater = new ContentUpdater({
+        ...{ channel, server, version, cache, fetch, calendar: given },
+        active: () => active(service),
+        activate: (newer) => activate(service, newer),
+      });
+      stop = updater.schedule((error) => log.logError(`${area}.updateFailed`, error));
+    }
+    const { packId } = active(service);
+    log.logInfo(`${area}.loaded`, { packId, fallbackSha256: sha256, fallbackItemCount: pack.itemCount, remoteEnabled });
+    return { service, stop };
+  } catch (error) {
+    log.logError(`${area}.disabledInvalidFallback`, error);
+    return { stop: () => {} };
+  }
+}
