@@ -104,7 +104,10 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'content-channel-'));
   asked = [];
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
 
 /** Serves both files as a good server does. `spoil` changes them on the way. */
 function serve({ path, pack, manifest }: Published, spoil: { manifest?: string; pack?: string | Buffer } = {}): void {
@@ -222,9 +225,9 @@ test.each<[string, string, (published: Published, older: Published) => unknown]>
     await pet.check();
     spoil(three, one);
     const { timeout } = AbortSignal;
-    const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout.call(AbortSignal, ms / 10));
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout.call(AbortSignal, ms / 10));
     await expect(pet.check()).rejects.toThrow(message);
-    patience.mockRestore();
+    vi.restoreAllMocks();
     expect([pet.packId(), start(name, 3).packId()]).toEqual([idOf(two), idOf(two)]);
     serve(three);
     expect([await pet.check(), pet.packId()]).toEqual(['activated', idOf(three)]);
