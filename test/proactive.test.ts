@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
@@ -27,7 +28,7 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   await page.see('Liked');
   expect(filesWith('"like"', pet.screen.userData)).toHaveLength(1);
   await page.click('Undo');
-  await page.click('Close');
+  await page.click('Got it');
   await page.miss(line);
 
   time.set(1, '09:30');
@@ -39,4 +40,64 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   await pet.hand.key('Return');
   await page.see('Hello!');
   expect(JSON.stringify(provider.requests[0]?.body)).toContain(JSON.stringify(checkIn).slice(1, -1));
+});
+
+test('nothing comes to a pet that is busy, and a hidden one comes back for a check-in without taking the keyboard', async () => {
+  const time = new OtherTime(1, '07:05');
+  const pet = await startPet({ environment: time.environment });
+  const page = await pet.window('pet');
+  const hasSpoken = () => filesWith('proactivePrompt.emitted', pet.screen.userData).length > 0;
+  /** Lets a half hour strike, and the time in which the pet would still catch up with it. */
+  const pass = async (slot: string, after: string) => {
+    time.set(1, slot);
+    await pause(3000);
+    time.set(1, after);
+    await pause(500);
+    expect(hasSpoken()).toBe(false);
+  };
+
+  const { x, y } = await page.see({ css: '.pet-drag' });
+  await page.pointAt({ css: '.pet-drag' });
+  await pet.hand.press();
+  await pet.hand.move({ x: x - 200, y: y - 100 });
+  await pass('08:00', '08:20');
+  await pet.hand.release();
+
+  await page.click({ css: '.dock-launcher' });
+  await page.fill({ css: '.dock input' }, 'Dear');
+  await pass('08:30', '08:50');
+  await pet.hand.key('Escape');
+  await page.miss({ css: '.dock input' });
+
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to be gone', async () => !(await page.report()).visible);
+  await settings.click('Daily Check-ins');
+  time.set(1, '09:30');
+  await hear(page);
+  expect(hasSpoken()).toBe(true);
+  expect([(await page.report()).visible, (await settings.report()).focused]).toEqual([true, true]);
+});
+
+test('every tap is answered with new words until all were said, also over a restart', async () => {
+  const pet = await startPet();
+  const heard = new Set<string>();
+  const tap = async () => {
+    const page = await pet.window('pet');
+    await page.click({ css: '.pet-drag' });
+    const words = await until('new words', async () => {
+      const said = await page.evaluate<string | null>(
+        `document.querySelector('[data-bubble-kind="tap"] .bubble-scroll')?.textContent ?? null`,
+      );
+      return said !== null && !heard.has(said) && said;
+    });
+    heard.add(words);
+  };
+  for (let taps = 0; taps < 12; taps++) await tap();
+  await pet.quit();
+  await pet.start();
+  await pet.hush();
+  for (let taps = 0; taps < 12; taps++) await tap();
+  expect(heard.size).toBe(24);
 });

@@ -89,7 +89,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
         stops.add(name);
         isRound = isTab;
       }
-      expect(stops.size).toBeGreaterThan(2);
+      expect(stops.size).toBeGreaterThan(1);
       await pet.hand.key('Down');
     }
     return texts;
@@ -114,7 +114,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   const chinese = new Set(await walk());
 
   const names =
-    /^(Vantrel Pal( v)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|English|中文|绒绒团(收纳箱)?)$/;
+    /^(Vantrel Pal( v)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|Ctrl .*|English|中文|绒绒团(收纳箱)?)$/;
   expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
 });
 

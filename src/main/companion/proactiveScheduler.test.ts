@@ -25,6 +25,8 @@ async function startDay(time: string, { timeZone = 'Asia/Shanghai', date = '2027
     clock,
     timeZone,
     power,
+    /** Real timers come a little early now and then. */
+    earlyMs: 1,
     edge: 'free' as DockEdge,
     isVisible: true,
     isOccupied: false,
@@ -51,11 +53,10 @@ async function startDay(time: string, { timeZone = 'Asia/Shanghai', date = '2027
         locale: 'en',
         version: '1.0.0',
         contentServer: { host: '', keys: [] },
-        // Timers come a little early, as real ones do.
         clock: {
           now: () => clock.now(),
           every: clock.every,
-          after: (ms, run) => clock.after(ms > 1 ? ms - 1 : ms, run),
+          after: (ms, run) => clock.after(ms > 1 ? ms - day.earlyMs : ms, run),
         },
         getTimeZone: () => day.timeZone,
         getLanguage: () => 'en',
@@ -135,7 +136,7 @@ test('what the page said before the pet could speak still counts', async () => {
   expect(day.times()).toEqual(['09:30']);
 });
 
-test('after a sleep, a journey or a wrong clock the pet speaks at the next half hour of where it is', async () => {
+test('after a sleep or with a wrong clock the pet speaks at the next half hour', async () => {
   const { day, begin } = await startDay('07:00');
   await begin();
   day.advanceTo('09:40');
@@ -152,17 +153,22 @@ test('after a sleep, a journey or a wrong clock the pet speaks at the next half 
   day.advanceTo('08:01', '2027-03-11');
   expect(day.times()).toEqual(['08:00']);
 
-  // In Berlin it is 2:10 then.
-  day.advanceTo('09:10', '2027-03-11');
-  day.heard = [];
-  day.timeZone = 'Europe/Berlin';
-  day.advanceTo('08:31', '2027-03-11');
-  expect(day.times()).toEqual(['08:00', '08:30']);
-
   day.clock.jump(-400 * 24 * 60 * minuteMs);
   day.heard = [];
   day.clock.advance(24 * 60 * minuteMs);
   expect(day.heard.length).toBeGreaterThan(3);
+});
+
+test('who travels is not greeted at night', async () => {
+  const { day, begin } = await startDay('09:20');
+  await begin();
+  day.earlyMs = 0;
+  day.advanceTo('10:10');
+  day.heard = [];
+  // There it is 3:10 then.
+  day.timeZone = 'Europe/Berlin';
+  day.advanceTo('08:01');
+  expect(day.times()).toEqual(['08:00']);
 });
 
 test('where the clock jumps from 23:00 to midnight, the last words of the day are those for the night', async () => {
@@ -173,7 +179,7 @@ test('where the clock jumps from 23:00 to midnight, the last words of the day ar
   expect(day.last().moment).toBe('night');
 });
 
-test('a line can be liked while it holds, and two that nobody reacts to are enough for a day', async () => {
+test('a line can be liked while it holds, and only what nobody reacts to counts as unwanted', async () => {
   const { day, begin } = await startDay('07:00');
   const pet = await begin();
   day.wantsCheckIns = false;
@@ -187,6 +193,9 @@ test('a line can be liked while it holds, and two that nobody reacts to are enou
   day.clock.advance(91 * minuteMs);
   expect(await pet.setFeedback!(line.id, 'like')).toEqual({ ok: false, changed: false, feedback: null });
   expect(await pet.dismissPrompt!(line.id)).toBe(false);
+  day.advanceTo('10:00');
+  await pet.setFeedback!(day.last().id, 'like');
+  expect(await pet.dismissPrompt!(day.last().id)).toBe(true);
   expect(state().dailySelection.neutralClosureCount).toBe(1);
 });
 

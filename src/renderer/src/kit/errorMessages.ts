@@ -142,6 +142,7 @@ const failures: Readonly<Record<string, Partial<Record<Language, string>>>> = {
   '保存配置失败，请检查磁盘空间和目录权限': {
     en: 'Could not save the settings. Check your disk space and folder permissions.',
   },
+  主动陪伴运行时不可用: { en: 'The companion lines are not running' },
   对话中心运行时不可用: { en: 'The conversation center is not running' },
   趣味互动运行时不可用: { en: 'Playful interactions are not running' },
   桌面收纳运行时不可用: { en: 'The desktop inbox is not running' },

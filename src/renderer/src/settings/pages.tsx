@@ -4,6 +4,7 @@ import { ModelsPage } from './models/ModelsPage.tsx';
 import { PetPage } from './pet/PetPage.tsx';
 import { PreferencesPage } from './preferences/PreferencesPage.tsx';
 import { RemindersPage } from './reminders/RemindersPage.tsx';
+import { RoutinesPage } from './routines/RoutinesPage.tsx';
 import type { SubPage } from './SubPages.tsx';
 import { SupportPage } from './support/SupportPage.tsx';
 import type { SettingsTabId } from './tabs.ts';
@@ -13,6 +14,7 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
   pet: <PetPage />,
   preferences: <PreferencesPage />,
   reminders: <RemindersPage />,
+  routines: <RoutinesPage />,
   models: <ModelsPage />,
   history: <HistoryPage />,
   support: <SupportPage />,

@@ -33,6 +33,12 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
     if (phase === 'expanded') input.current?.focus();
   }, [phase]);
 
+  // A field that goes away under the cursor never says that it has lost the keyboard.
+  const isUsable = isOffered && visual === 'composer' && !disabled;
+  useEffect(() => {
+    if (!isUsable) onFocusChange(false);
+  }, [isUsable, onFocusChange]);
+
   const send = async () => {
     const trimmed = text.trim();
     if (!trimmed || !(await onSend(trimmed))) return;
@@ -77,7 +83,10 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
             value={text}
             placeholder={texts.inputPlaceholder(petName)}
             disabled={disabled}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => {
+              setText(target.value);
+              onFocusChange(true);
+            }}
             onKeyDown={onKeyDown}
             onCompositionStart={() => composer.setComposing(true)}
             onCompositionEnd={() => composer.setComposing(false)}

@@ -3,6 +3,7 @@ import { historyTexts } from './historyTexts.ts';
 import { modelTexts } from './modelTexts.ts';
 import { petTexts } from './petTexts.ts';
 import { preferenceTexts } from './preferenceTexts.ts';
+import { routineTexts } from './routineTexts.ts';
 import { shellTexts } from './shellTexts.ts';
 import { supportTexts } from './supportTexts.ts';
 
@@ -12,6 +13,7 @@ const textsIn = (language: Language) => ({
   ...preferenceTexts[language],
   models: modelTexts[language],
   history: historyTexts[language],
+  routines: routineTexts[language],
   support: supportTexts[language],
 });
 export type SettingsTexts = ReturnType<typeof textsIn>;

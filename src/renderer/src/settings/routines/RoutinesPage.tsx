@@ -1,0 +1,65 @@
+import { useState } from 'react';
+import { routineSceneFor } from '../../../../shared/i18n/proactive.ts';
+import { clockTimeOf, proactiveMoments, proactiveMomentWindows } from '../../../../shared/proactive.ts';
+import { describeFailure } from '../../kit/errorMessages.ts';
+import { Section } from '../Section.tsx';
+import { Slot } from '../Slot.tsx';
+import { settingsApi } from '../settingsApi.ts';
+import { feedback, stored, useStored, useTexts } from '../shell.ts';
+import { Toggle } from '../Toggle.tsx';
+
+export function RoutinesPage() {
+  const { heading } = useTexts().routines;
+  return (
+    <Slot id="settings.proactive-companion" title={heading}>
+      <DailyCheckIns />
+    </Slot>
+  );
+}
+
+/** At which times of the day the pet may remind of something, and whether it does. */
+function DailyCheckIns() {
+  const { language, routines: texts } = useTexts();
+  const isOn = useStored(({ config }) => config.proactivePromptsEnabled);
+  const [isSaving, setSaving] = useState(false);
+
+  const toggle = async (enabled: boolean) => {
+    setSaving(true);
+    feedback.setError('');
+    try {
+      await settingsApi.setProactivePromptsEnabled(enabled);
+      stored.changeConfig({ proactivePromptsEnabled: enabled });
+      feedback.flash(enabled ? texts.enabledFlash : texts.disabledFlash);
+    } catch (error) {
+      feedback.setError(describeFailure(error, language) || texts.saveFailed);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <Section heading={texts.heading} hint={texts.intro}>
+      <Toggle
+        label={isSaving ? texts.switchSaving : texts.switchEnable}
+        checked={isOn}
+        disabled={isSaving}
+        onChange={toggle}
+      />
+      <p>{texts.summary}</p>
+      <ul className="moments" data-off={!isOn || undefined}>
+        {proactiveMoments.map((moment) => {
+          const { startMinute, endMinute } = proactiveMomentWindows[moment];
+          const { label, description } = routineSceneFor(moment, language);
+          return (
+            <li key={moment}>
+              <span className="soft">{`${clockTimeOf(startMinute)}–${clockTimeOf(endMinute)}`}</span>
+              <strong>{label}</strong>
+              <span className="soft small">{description}</span>
+            </li>
+          );
+        })}
+      </ul>
+      <p className="soft small">{texts.footnote}</p>
+    </Section>
+  );
+}
