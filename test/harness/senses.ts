@@ -10,7 +10,9 @@ export function newFocus() {
   document.querySelector('[data-seen]')?.removeAttribute('data-seen');
   control.setAttribute('data-seen', '');
   const label = control.getAttribute('aria-label') ?? control.labels?.[0]?.textContent;
-  return { name: (label || control.textContent || '').trim(), isTab: control.role === 'tab' };
+  // The tabs inside of a page lie side by side.
+  const isTab = control.closest('[role="tablist"]')?.ariaOrientation === 'vertical';
+  return { name: (label || control.textContent || '').trim(), isTab };
 }
 
 /** Every text that is shown or read out. */

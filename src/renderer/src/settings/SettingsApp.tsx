@@ -52,7 +52,7 @@ function SettingsWindow() {
             aria-labelledby={`settings-tab-${id}`}
             hidden={id !== tab.id}
           >
-            <Page tab={id} />
+            <Page tab={id} isShown={id === tab.id} />
           </div>
         ))}
       </main>
@@ -74,8 +74,10 @@ function PageHead({ tab }: { tab: SettingsTab }) {
   );
 }
 
-function Page({ tab }: { tab: SettingsTabId }) {
+/** What the user has not finished on a page waits there; one with sub-pages is there only while it is shown. */
+function Page({ tab, isShown }: { tab: SettingsTabId; isShown: boolean }) {
   const { label } = useTexts().tabs[tab];
   const page = pages[tab];
-  return !page || isValidElement(page) ? page : <SubPages label={label} pages={page} />;
+  if (!page || isValidElement(page)) return page;
+  return isShown && <SubPages label={label} pages={page} />;
 }

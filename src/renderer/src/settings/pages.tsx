@@ -1,4 +1,5 @@
 import type { ReactElement } from 'react';
+import { AgentRuntimePanel } from './agents/AgentRuntimePanel.tsx';
 import { HistoryPage } from './history/HistoryPage.tsx';
 import { ModelsPage } from './models/ModelsPage.tsx';
 import { PetPage } from './pet/PetPage.tsx';
@@ -16,6 +17,13 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
   reminders: <RemindersPage />,
   routines: <RoutinesPage />,
   models: <ModelsPage />,
+  agents: [
+    {
+      id: 'agent',
+      label: { zh: 'Agent 联动', en: 'Agent Linking' },
+      page: <AgentRuntimePanel runtimeIds={['codex']} />,
+    },
+  ],
   history: <HistoryPage />,
   support: <SupportPage />,
 };

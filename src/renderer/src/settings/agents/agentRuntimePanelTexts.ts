@@ -1,0 +1,143 @@
+import type { Language } from '../../../../shared/values.ts';
+
+const zh = {
+  title: 'Agent 联动',
+  subtitle: '让 Vantrel 桌宠响应 ChatGPT App、Codex CLI、DeepSeek Harness、千问办公与 WorkBuddy 的任务状态。',
+  privacyBadge: '只传元数据',
+  privacy:
+    '只读取运行状态元数据。DeepSeek Harness 只可发送固定桌宠动作；不会读取、保存或展示 Agent 的提示词、回复摘要、文件路径和错误正文。',
+  priority: '状态优先级：需要你处理 > 受阻 > 已就绪 > 运行中 > 空闲。',
+  codex: 'ChatGPT App + Codex CLI',
+  dsh: 'DeepSeek Harness',
+  qwenwork: '千问办公',
+  workbuddy: 'WorkBuddy',
+  codexHint: '同一份插件支持 ChatGPT App 与 Codex CLI；由你启动，Vantrel 只观察新任务状态。',
+  dshHint: '安装到 DeepSeek Harness Web profile；由你启动 DeepSeek Harness，Vantrel 不会接管或终止任务。',
+  qwenworkHint: '安装本机 metadata-only Hook 插件；由你启动千问办公，收到真实新任务事件后才显示已连接。',
+  workbuddyHint: '写入本机用户级 Hook 接入；由你启动 WorkBuddy，Vantrel 不会读取任务正文或产物。',
+  previewWarning: 'DeepSeek Harness 仍是开发者预览版；版本不兼容时只停用集成，不影响桌宠主功能。',
+  discoveryTitle: '本机接入诊断',
+  discoveryHint: '软件、磁盘插件、运行实例和真实事件链路分别判断，不会上传路径或进程命令。',
+  diagnosticsHint: '软件、插件、实例与事件链路',
+  refresh: '重新扫描',
+  scanning: '扫描中…',
+  install: '安装接入',
+  update: '更新接入',
+  updateWithConsent: '查看并确认更新',
+  resume: '恢复观察',
+  pause: '暂停观察',
+  selfTest: '运行本地自检',
+  preview: '预览桌宠反馈',
+  openApp: '打开 ChatGPT App',
+  openCli: '启动 Codex CLI',
+  openDsh: '启动 DeepSeek Harness',
+  openDshPage: '打开 DeepSeek Harness 页面',
+  openQwenWork: '打开千问办公',
+  openWorkBuddy: '打开 WorkBuddy',
+  installSoftware: '查看安装说明 ↗',
+  repair: '修复接入',
+  working: '处理中…',
+  uninstall: '卸载接入',
+  danger: '卸载边界',
+  uninstallDetail: '卸载只移除 Vantrel Pal 接入插件或 Hook；不会退出对应客户端、终止任务或删除客户端数据。',
+  confirmPermissionUpdate: '该版本的插件能力范围发生变化。确认重新授权并更新？',
+  confirmUninstall: '确认卸载 Vantrel Pal 接入插件？不会退出或终止对应客户端和任务。',
+  enabled: '观察已启用',
+  paused: '观察已暂停',
+  realProof:
+    '真实验证：启动对应客户端并新建任务。收到首个生命周期事件后，实例和会话会在下方出现；“预览”只演示桌宠反馈，不代表已连接。',
+  restart: '磁盘插件已更新；当前运行实例仍加载旧版本，请完全退出并重新启动对应客户端。',
+  newer: '检测到比当前 Vantrel 更新的插件。为避免降级覆盖，已停止自动更新；请先升级 Vantrel。',
+  successSelfTest: '插件安装、Hook 与协议自检通过；这不代表运行实例已加载插件。',
+  successPreview: '已发送本地预览，请观察桌宠动作。',
+  failed: '操作失败，请查看上方诊断状态后重试。',
+  reloadVantrel:
+    'Agent 管理模块仍在使用旧版本。当前状态可继续查看；请完全退出 Vantrel Pal 后重新打开，再执行安装、更新或测试。',
+  recentSessions: '最近 Agent 会话',
+  noSessions: '还没有收到可区分的真实 Agent 会话事件。',
+  lastEvent: '最近事件',
+  session: '会话',
+  diskVersion: '磁盘插件',
+  loadedVersion: '实例加载',
+  userOwned: '用户启动',
+  dependencyUnavailable: '缺少 DeepSeek Harness 插件管理依赖 pnpm。安装 pnpm 后重新扫描或修复插件。',
+  trust: 'Codex 只运行你信任过的 Hook：请打开 Codex，在它询问时选择信任全部并继续。在此之前，这里收不到它的任何事件。',
+};
+
+const en: typeof zh = {
+  title: 'Agent Linking',
+  subtitle: 'Let Vantrel react to task states from ChatGPT App, Codex CLI, DeepSeek Harness, QwenWork, and WorkBuddy.',
+  privacyBadge: 'Metadata only',
+  privacy:
+    'Reads lifecycle metadata only. DeepSeek Harness may send fixed pet actions; Agent prompts, summaries, paths, and raw errors are never read, stored, or shown.',
+  priority: 'Priority: needs input > blocked > ready > running > idle.',
+  codex: 'ChatGPT App + Codex CLI',
+  dsh: 'DeepSeek Harness',
+  qwenwork: 'QwenWork',
+  workbuddy: 'WorkBuddy',
+  codexHint: 'One plugin supports ChatGPT App and Codex CLI. You start both; Vantrel only observes new task states.',
+  dshHint:
+    'Installs into the DeepSeek Harness Web profile. You start DeepSeek Harness; Vantrel never owns or terminates it.',
+  qwenworkHint:
+    'Installs a local metadata-only Hook plugin. You start QwenWork; connection appears only after a real new-task event.',
+  workbuddyHint:
+    'Adds a local user-level Hook integration. You start WorkBuddy; Vantrel never reads task text or artifacts.',
+  previewWarning:
+    'DeepSeek Harness remains a developer preview. Incompatibility disables only the integration, not the pet.',
+  discoveryTitle: 'Local integration diagnostics',
+  discoveryHint:
+    'Software, on-disk plugin, loaded instances, and real events are evaluated separately. Paths and process commands stay local.',
+  diagnosticsHint: 'Software, plugin, instance, and event channel',
+  refresh: 'Scan again',
+  scanning: 'Scanning…',
+  install: 'Install integration',
+  update: 'Update integration',
+  updateWithConsent: 'Review and confirm update',
+  resume: 'Resume observing',
+  pause: 'Pause observing',
+  selfTest: 'Run local self-test',
+  preview: 'Preview pet feedback',
+  openApp: 'Open ChatGPT App',
+  openCli: 'Start Codex CLI',
+  openDsh: 'Start DeepSeek Harness',
+  openDshPage: 'Open DeepSeek Harness',
+  openQwenWork: 'Open QwenWork',
+  openWorkBuddy: 'Open WorkBuddy',
+  installSoftware: 'View setup ↗',
+  repair: 'Repair integration',
+  working: 'Working…',
+  uninstall: 'Uninstall integration',
+  danger: 'Uninstall boundary',
+  uninstallDetail:
+    'Uninstall removes only the Vantrel Pal integration plugin or Hook. It does not quit the client, stop tasks, or delete client data.',
+  confirmPermissionUpdate: 'This plugin version changes its capability scope. Re-authorize and update?',
+  confirmUninstall:
+    'Uninstall the Vantrel Pal integration plugin? The client and its tasks will not be quit or stopped.',
+  enabled: 'Observing enabled',
+  paused: 'Observing paused',
+  realProof:
+    'Real proof: open the client and create a new task. The instance and session appear below after the first lifecycle event. Preview only demonstrates pet feedback.',
+  restart:
+    'The on-disk plugin is updated, but a running instance still has an older version loaded. Fully quit and reopen that client.',
+  newer:
+    'A plugin newer than this Vantrel was detected. Automatic update is stopped to avoid a downgrade; update Vantrel first.',
+  successSelfTest: 'Plugin installation, Hook, and protocol passed self-test. This does not prove a runtime loaded it.',
+  successPreview: 'Local preview sent. Watch the pet react.',
+  failed: 'Operation failed. Check diagnostics above and try again.',
+  reloadVantrel:
+    'The Agent management module is still on an older version. You can keep viewing status; fully quit and reopen Vantrel Pal before installing, updating, or testing.',
+  recentSessions: 'Recent Agent sessions',
+  noSessions: 'No distinguishable real Agent session events yet.',
+  lastEvent: 'Last event',
+  session: 'Session',
+  diskVersion: 'On-disk plugin',
+  loadedVersion: 'Loaded by instance',
+  userOwned: 'User started',
+  dependencyUnavailable:
+    'The DeepSeek Harness plugin manager requires pnpm. Install pnpm, then scan again or repair the plugin.',
+  trust:
+    'Codex runs new hooks only after you have trusted them. Open Codex and choose “Trust all and continue” when it asks; until then nothing arrives here.',
+};
+
+export type AgentTextKey = keyof typeof zh;
+export const agentRuntimePanelTexts: Readonly<Record<Language, typeof zh>> = { zh, en };
