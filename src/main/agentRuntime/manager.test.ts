@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../shared/agentRuntime.ts';
 import { ManualClock } from '../../shared/clock.ts';
+import { diskIsQuiet } from '../base/diskIsQuiet.ts';
 import { type AgentRuntimeAdapter, agentRuntimeError, type PluginEventRouter } from './adapter.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import { AgentRuntimeManager, type AgentRuntimeManagerGiven } from './manager.ts';
@@ -76,7 +77,7 @@ function write(...given: Parameters<typeof sampleEvent>): void {
 /** Lets the events that lie there arrive. */
 async function drain(): Promise<void> {
   clock.advance(1000);
-  await vi.waitFor(() => expect(readdirSync(outbox)).toEqual([]), 20_000);
+  await diskIsQuiet();
 }
 
 test('linking, pausing and unlinking: each answer says what holds now', async () => {

@@ -9,6 +9,7 @@ import type {
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds, type PetAction } from '../../shared/values.ts';
+import { Inbox } from '../base/inbox.ts';
 import type { Log } from '../base/log.ts';
 import {
   type AgentConnectionResult,
@@ -19,13 +20,13 @@ import {
   type PluginEventRouter,
 } from './adapter.ts';
 import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
-import { type AgentRuntimeEvent, activityForEvent } from './events.ts';
-import { AgentInbox } from './inbox.ts';
+import { type AgentRuntimeEvent, AgentRuntimeEventSchema, activityForEvent } from './events.ts';
 import type { AgentRuntimeLauncher } from './launcher.ts';
 import { AgentSignals } from './signals.ts';
 import { AgentRuntimeStateStore } from './state.ts';
 
 const agentDiscoveryIntervalMs = 30_000;
+const agentOutboxFileNamePattern = /^[\w.:-]+\.json$/;
 const dshWebPetIds: readonly string[] = ['mossbell', 'brindelkit'];
 
 /** What DeepSeek Harness says of itself over the loopback bridge. */
@@ -58,7 +59,7 @@ const notRun: AgentSelfTestStatus = { status: 'not_run', checkedAt: null, errorC
 export class AgentRuntimeManager {
   readonly #given: AgentRuntimeManagerGiven;
   readonly #state: AgentRuntimeStateStore;
-  readonly #inbox: AgentInbox;
+  readonly #inbox: Inbox<AgentRuntimeEvent>;
   readonly #discoveries: Discoveries;
   readonly #signals: AgentSignals;
   readonly #listeners = new Emitter<{ overview: [AgentRuntimeOverview] }>();
@@ -83,11 +84,13 @@ export class AgentRuntimeManager {
     });
     this.#signals = new AgentSignals({ clock, changed: () => this.#emit() });
     this.#discoveries = new Discoveries({ ...given, getContext: () => this.#state.overview(), now: clock.now() });
-    this.#inbox = new AgentInbox({
-      folder: given.outboxDirectory,
+    this.#inbox = new Inbox({
+      folders: [given.outboxDirectory],
+      names: agentOutboxFileNamePattern,
+      parse: (record) => AgentRuntimeEventSchema.parse(record),
       clock,
       take: (event) => this.#take(event),
-      save: () => this.#store(() => this.#state.save()),
+      onPassed: () => this.#store(() => this.#state.save()),
       onNews: (event) => this.#tell(event),
       onOldNews: () => this.#emit(),
     });

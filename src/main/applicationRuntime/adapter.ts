@@ -1,4 +1,5 @@
 import type { ApplicationRuntimeId, ApplicationRuntimeStatus } from '../../shared/applicationRuntime.ts';
+import type { ApplicationRuntimeEvent } from './events.ts';
 
 export type ApplicationAdapterAction = 'install' | 'update' | 'probe' | 'self-test' | 'uninstall' | 'open';
 
@@ -36,4 +37,13 @@ export interface ApplicationRuntimeAdapter {
   setResourcePath(path: string): void;
   /** A probe never fails. Every action but "open" answers what is there afterwards; any failure rejects. */
   invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null>;
+}
+
+/** Takes the events of one application in place of the manager, and leads them back to its consumer. */
+export interface ApplicationEventRouter {
+  setEventConsumer(consumer: ((event: ApplicationRuntimeEvent) => boolean) | null): void;
+  /** Says at once whether the application's plugin is there, and every change from then on. */
+  setIngressConsumer(consumer: ((isActive: boolean) => void) | null): void;
+  /** Answers whether the event was applied. */
+  routeEvent(event: ApplicationRuntimeEvent): Promise<boolean>;
 }

@@ -1,4 +1,5 @@
 import { connectAgentRuntime } from './agentRuntime.ts';
+import { connectApplicationRuntime } from './applicationRuntime.ts';
 import { connectConversation } from './conversation.ts';
 import { connectDesktopArchive } from './desktopArchive.ts';
 import type { FeatureRow } from './featureSteps.ts';
@@ -17,5 +18,6 @@ export const featureRows: readonly FeatureRow[] = [
   { name: 'restScreen', connect: connectRestScreen },
   { name: 'proactiveCompanion', connect: connectProactiveCompanion },
   { name: 'agentRuntime', connect: connectAgentRuntime },
+  { name: 'applicationRuntime', connect: connectApplicationRuntime },
   { name: 'wechat', after: ['conversation'], connect: connectWechat },
 ];

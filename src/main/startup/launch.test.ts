@@ -37,7 +37,7 @@ test('the pet comes with its tray, answers, comes forward at a second launch and
   expect([pet.isVisible(), pet.isFocused()]).toEqual([true, false]);
   expect(await pet.page.invoke('config:get')).toMatchObject({ petTossEnabled: true, effectiveLanguage: 'en' });
   expect(await pet.page.invoke('conversation:isAvailable')).toBe(true);
-  await expect(pet.page.invoke('applicationRuntime:getOverview')).rejects.toThrow('此功能未运行');
+  expect(await pet.page.invoke('applicationRuntime:getOverview')).toMatchObject({ schemaVersion: 1 });
 
   const [tray] = desktop.tray.icons;
   expect(tray?.chooseMenu(texts.trayVersion('0.5.0'))).toBe(false);

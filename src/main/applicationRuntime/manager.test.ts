@@ -1,0 +1,255 @@
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  type ApplicationRuntimeId,
+  type ApplicationRuntimeOverview,
+  applicationRuntimeIds,
+} from '../../shared/applicationRuntime.ts';
+import { ManualClock } from '../../shared/clock.ts';
+import { diskIsQuiet } from '../base/diskIsQuiet.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationEventRouter,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from './adapter.ts';
+import { ApplicationRuntimeManager, type ApplicationRuntimeManagerGiven } from './manager.ts';
+import { sampleEvent } from './sampleEvent.ts';
+
+let folder: string;
+let outbox: string;
+let clock: ManualClock;
+let pushes: ApplicationRuntimeOverview[];
+let errors: string[];
+/** What VS Code is asked, and what it does then. All others are not there. */
+let asked: ApplicationAdapterAction[];
+let vscode: (action: ApplicationAdapterAction) => ApplicationDiscovery | null | Promise<ApplicationDiscovery | null>;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'manager-'));
+  outbox = join(folder, 'outbox');
+  clock = new ManualClock(Date.now());
+  pushes = [];
+  errors = [];
+  asked = [];
+  vscode = (action) => (action === 'open' ? null : installed);
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const installed: ApplicationDiscovery = {
+  ...emptyApplicationDiscovery,
+  availability: 'detected',
+  integration: 'installed',
+  installedExtensionVersion: '0.1.0',
+};
+
+const adapterFor = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter => ({
+  runtimeId,
+  expectedExtensionVersion: '0.1.0',
+  setResourcePath() {},
+  async invoke(action) {
+    if (runtimeId !== 'vscode') return emptyApplicationDiscovery;
+    asked.push(action);
+    return vscode(action);
+  },
+});
+const adapters = Object.fromEntries(applicationRuntimeIds.map((id) => [id, adapterFor(id)])) as Record<
+  ApplicationRuntimeId,
+  ApplicationRuntimeAdapter
+>;
+
+function make(changes: Partial<ApplicationRuntimeManagerGiven> = {}): ApplicationRuntimeManager {
+  const logError = (event: string) => void errors.push(event);
+  const log = { logInfo: () => {}, logError };
+  const manager = new ApplicationRuntimeManager({ adapters, outboxDirectory: outbox, clock, log, ...changes });
+  manager.subscribe((overview) => pushes.push(overview));
+  return manager;
+}
+async function start(changes: Partial<ApplicationRuntimeManagerGiven> = {}): Promise<ApplicationRuntimeManager> {
+  const manager = make(changes);
+  await manager.initialize();
+  pushes = [];
+  return manager;
+}
+function write(...given: Parameters<typeof sampleEvent>): string {
+  mkdirSync(outbox, { recursive: true });
+  const event = sampleEvent(...given);
+  const path = join(outbox, `event-${event.eventId}.json`);
+  writeFileSync(path, JSON.stringify(event));
+  return path;
+}
+/** Lets the events that lie there arrive. */
+async function drain(): Promise<void> {
+  clock.advance(1000);
+  await diskIsQuiet();
+}
+const signals = () => pushes.map(({ activitySignal }) => activitySignal?.eventType);
+
+test('what happens is pushed event by event; what happened before the start, all at once', async () => {
+  const yesterday = clock.now() / 1000 - 86_400;
+  utimesSync(write(1, 'task.started'), yesterday, yesterday);
+  utimesSync(write(2, 'task.failed'), yesterday, yesterday);
+  // No probe speaks up in between.
+  const manager = make({ eventRouters: {} });
+  await manager.initialize();
+  expect(new Set(signals())).toEqual(new Set(['task.failed']));
+  pushes = [];
+  write(3, 'task.started');
+  write(4, 'task.succeeded');
+  await drain();
+  expect(signals()).toEqual(['task.started', 'task.succeeded']);
+  expect(pushes[1]?.activitySignal).toMatchObject({ application: 'vscode', outcome: 'succeeded', activity: 'ready' });
+
+  write(5, 'runtime.connected', { at: clock.now() });
+  await drain();
+  pushes = [];
+  clock.advance(76_000);
+  await drain();
+  expect(pushes.at(-1)?.vscode.instance).toBe('stale');
+  await manager.shutdown();
+});
+
+test('rubbish makes all applications doubtful, once, until each has said something sensible', async () => {
+  const manager = await start();
+  const stranger = join(folder, 'stranger');
+  writeFileSync(stranger, 'x');
+  const name = (index: number) => join(outbox, `event-${String(index).padStart(32, '0')}.json`);
+  for (let index = 0; index < 50; index++) writeFileSync(name(index), '{"schemaVersion":1');
+  symlinkSync(stranger, name(50));
+  await drain();
+  expect(pushes.map(({ vscode, wps }) => [vscode.eventHealth, wps.errorCode])).toEqual([['invalid', 'INVALID_EVENT']]);
+  expect(lstatSync(stranger).size).toBe(1);
+  write(1);
+  await drain();
+  expect(manager.overview()).toMatchObject({ vscode: { errorCode: null }, wps: { eventHealth: 'invalid' } });
+  await manager.shutdown();
+});
+
+test('actions answer what holds now, one after the other, and a failed one changes nothing but the code', async () => {
+  const manager = await start();
+  write(1, 'runtime.connected', { at: clock.now() });
+  await drain();
+  const order: string[] = [];
+  vscode = async (action) => {
+    order.push(action);
+    await new Promise((done) => setTimeout(done, 5));
+    order.push('done');
+    return action === 'install' ? installed : null;
+  };
+  const [linked] = await Promise.all([manager.install('vscode'), manager.open('vscode')]);
+  expect(order).toEqual(['install', 'done', 'open', 'done']);
+  expect(linked).toMatchObject({ ok: true, overview: { vscode: { integration: 'installed', restartRequired: true } } });
+
+  vscode = () => {
+    throw new Error('No room');
+  };
+  for (const [action, errorCode] of [
+    ['update', 'UPDATE_FAILED'],
+    ['uninstall', 'UNINSTALL_FAILED'],
+    ['selfTest', 'SELF_TEST_FAILED'],
+    ['open', 'OPEN_FAILED'],
+  ] as const) {
+    const overview = { vscode: { integration: 'installed', errorCode } };
+    expect(await manager[action]('vscode')).toMatchObject({ ok: false, errorCode, overview });
+  }
+  await manager.shutdown();
+});
+
+test('a probe that fails, hangs or is overtaken costs nobody anything', async () => {
+  const manager = await start();
+  vscode = () => Promise.reject(new Error('Broken'));
+  expect(await manager.refreshDiscovery()).toMatchObject({
+    vscode: { integration: 'installed' },
+    wps: { errorCode: 'SOFTWARE_NOT_FOUND' },
+  });
+
+  let answer = (_: ApplicationDiscovery) => {};
+  vscode = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  asked = [];
+  const both = [manager.refreshDiscovery(), manager.refreshDiscovery()];
+  clock.advance(5000);
+  await Promise.all(both);
+  expect(asked).toEqual(['probe']);
+  pushes = [];
+  answer({ ...installed, detectedVersion: '2' });
+  await vi.waitFor(() => expect(pushes.at(-1)?.vscode.detectedVersion).toBe('2'));
+
+  const overtaken = manager.refreshDiscovery();
+  const answerLate = answer;
+  vscode = () => ({ ...installed, detectedVersion: '3' });
+  await manager.install('vscode');
+  answerLate({ ...installed, detectedVersion: '1' });
+  expect((await overtaken).vscode.detectedVersion).toBe('3');
+  await manager.shutdown();
+});
+
+test('before the start nothing is probed; a start that failed can be tried again', async () => {
+  const manager = make({ additionalOutboxDirectories: [join(folder, 'linked'), join(folder, 'none')] });
+  symlinkSync(tmpdir(), join(folder, 'linked'));
+  symlinkSync(folder, outbox);
+  await manager.refreshDiscovery(false);
+  await expect(manager.initialize()).rejects.toThrow('Application runtime outbox must be a real directory');
+  expect(asked).toEqual([]);
+  unlinkSync(outbox);
+  await Promise.all([manager.initialize(), manager.initialize()]);
+  await manager.initialize();
+  expect([asked, errors]).toEqual([['probe'], ['applicationRuntime.outboxUnusable']]);
+  clock.advance(30_000);
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await manager.shutdown();
+  clock.advance(60_000);
+  expect(asked).toHaveLength(2);
+  expect(() => make({ outboxDirectory: 'here' })).toThrow('Application runtime outbox paths must be absolute');
+});
+
+test('with plugins, events go their way, and only what has a plugin is looked for', async () => {
+  type Consumer<Name extends 'setEventConsumer' | 'setIngressConsumer'> = Parameters<ApplicationEventRouter[Name]>[0];
+  const consumers: { event: Consumer<'setEventConsumer'>; ingress: Consumer<'setIngressConsumer'> } = {
+    event: null,
+    ingress: null,
+  };
+  let isThere = false;
+  const router: ApplicationEventRouter = {
+    setEventConsumer(consumer) {
+      consumers.event = consumer;
+    },
+    setIngressConsumer(consumer) {
+      consumers.ingress = consumer;
+    },
+    async routeEvent(event) {
+      if (!isThere) throw Object.assign(new Error(), { runtimeCode: 'DEPENDENCY_UNAVAILABLE' });
+      return consumers.event?.(event) ?? false;
+    },
+  };
+  const manager = await start({ eventRouters: { vscode: router } });
+  write(1);
+  clock.advance(60_000);
+  await diskIsQuiet();
+  expect([asked.length, readdirSync(outbox).length]).toEqual([1, 1]);
+  isThere = true;
+  consumers.ingress?.(true);
+  await drain();
+  expect(signals()).toEqual(['task.started']);
+  clock.advance(30_000);
+  expect(asked).toHaveLength(2);
+  consumers.ingress?.(false);
+  clock.advance(60_000);
+  expect(asked).toHaveLength(2);
+  await manager.shutdown();
+  expect(consumers).toEqual({ event: null, ingress: null });
+});

@@ -1,0 +1,275 @@
+import { chmodSync, mkdirSync } from 'node:fs';
+import { basename, isAbsolute } from 'node:path';
+import {
+  type ApplicationActionResult,
+  type ApplicationActivitySignal,
+  type ApplicationRuntimeErrorCode,
+  type ApplicationRuntimeId,
+  type ApplicationRuntimeOverview,
+  applicationRuntimeIds,
+} from '../../shared/applicationRuntime.ts';
+import type { Clock } from '../../shared/clock.ts';
+import { Emitter, type Off } from '../../shared/emitter.ts';
+import { Inbox } from '../base/inbox.ts';
+import type { Log } from '../base/log.ts';
+import { statusOf } from '../base/realFile.ts';
+import type { ApplicationAdapterAction, ApplicationEventRouter, ApplicationRuntimeAdapter } from './adapter.ts';
+import { ApplicationLink } from './applicationLink.ts';
+import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
+import { applicationEventActivity, applicationOutboxFileName } from './eventTypes.ts';
+
+const applicationProbeIntervalMs = 30_000;
+const patienceMs = 5000;
+
+export interface ApplicationRuntimeManagerGiven {
+  adapters: Readonly<Record<ApplicationRuntimeId, ApplicationRuntimeAdapter>>;
+  /** Those whose events go through a plugin. */
+  eventRouters?: Partial<Record<ApplicationRuntimeId, ApplicationEventRouter>>;
+  outboxDirectory: string;
+  /** For applications that can write only in a place of their own. */
+  additionalOutboxDirectories?: readonly string[];
+  clock: Clock;
+  log: Log;
+  /** From then on other programs may be started. */
+  mayProbe?: () => Promise<void>;
+}
+
+/** Through this everybody else deals with the user's applications. */
+export class ApplicationRuntimeManager {
+  readonly #given: ApplicationRuntimeManagerGiven;
+  readonly #links: Readonly<Record<ApplicationRuntimeId, ApplicationLink>>;
+  readonly #outboxes: readonly string[];
+  readonly #inbox: Inbox<ApplicationRuntimeEvent>;
+  readonly #listeners = new Emitter<{ overview: [ApplicationRuntimeOverview] }>();
+  /** Applications whose plugin is there. */
+  readonly #ingressRequested = new Set<ApplicationRuntimeId>();
+  #activitySignal: ApplicationActivitySignal | null = null;
+  #lastPublishedState = '';
+  #starting: Promise<void> | undefined;
+  #isReady = false;
+  #hasEnded = false;
+  #stopDiscovery: Off | undefined;
+
+  constructor(given: ApplicationRuntimeManagerGiven) {
+    const { adapters, clock, log, outboxDirectory, additionalOutboxDirectories = [] } = given;
+    this.#given = given;
+    this.#outboxes = [...new Set([outboxDirectory, ...additionalOutboxDirectories])];
+    if (!this.#outboxes.every(isAbsolute)) throw new Error('Application runtime outbox paths must be absolute');
+    const links = applicationRuntimeIds.map((id) => [id, new ApplicationLink(adapters[id], () => clock.now())]);
+    this.#links = Object.fromEntries(links);
+    this.#inbox = new Inbox({
+      folders: this.#outboxes,
+      names: applicationOutboxFileName,
+      parse: (record) => ApplicationRuntimeEventSchema.parse(record),
+      oldestFirst: true,
+      refusesLinks: true,
+      onUnusable: (folder, error) =>
+        log.logError('applicationRuntime.outboxUnusable', error, { folder: basename(folder) }),
+      clock,
+      take: (event) => this.#routers[event.source.application]?.routeEvent(event) ?? this.#apply(event),
+      onApplied: (event) => this.#setSignal(event),
+      onNews: () => this.#emit(),
+      onOldNews: () => this.#emit(),
+      onInvalid: () => this.#rejectEvent(),
+      // Time alone makes states old.
+      onLooked: () => {
+        if (this.#isReady && healthStateKey(this.overview()) !== this.#lastPublishedState) this.#emit();
+      },
+    });
+    for (const [application, router] of this.#eachRouter()) {
+      router.setEventConsumer((event) => this.#apply(event));
+      router.setIngressConsumer((isActive) => this.#setIngressActive(application, isActive));
+    }
+  }
+
+  /** Completes after the first look at what is there, which may take long when a tool hangs. When it fails, try again. */
+  async initialize(): Promise<ApplicationRuntimeOverview> {
+    if (!this.#isReady) {
+      this.#starting ??= this.#start().finally(() => {
+        this.#starting = undefined;
+      });
+      await this.#starting;
+    }
+    return this.overview();
+  }
+
+  overview(): ApplicationRuntimeOverview {
+    const now = this.#given.clock.now();
+    const statuses = applicationRuntimeIds.map((id) => [id, this.#links[id].state.status(now)]);
+    return {
+      schemaVersion: 1,
+      ...(Object.fromEntries(statuses) as Omit<ApplicationRuntimeOverview, 'schemaVersion' | 'activitySignal'>),
+      activitySignal: this.#activitySignal && { ...this.#activitySignal },
+    };
+  }
+
+  subscribe(listener: (overview: ApplicationRuntimeOverview) => void): Off {
+    return this.#listeners.on('overview', listener);
+  }
+
+  /** Somebody wants to know. At the start, when the pet's page asks, what is known has to do. */
+  async refreshDiscovery(emit = true): Promise<ApplicationRuntimeOverview> {
+    if (this.#isReady) await this.#probeAll();
+    if (emit) this.#emit();
+    return this.overview();
+  }
+
+  // ------------------------------------------------------------------ what the user can do
+
+  install(application: ApplicationRuntimeId): Promise<ApplicationActionResult> {
+    return this.#perform(application, 'install', 'INSTALL_FAILED');
+  }
+
+  update(application: ApplicationRuntimeId): Promise<ApplicationActionResult> {
+    return this.#perform(application, 'update', 'UPDATE_FAILED');
+  }
+
+  uninstall(application: ApplicationRuntimeId): Promise<ApplicationActionResult> {
+    return this.#perform(application, 'uninstall', 'UNINSTALL_FAILED');
+  }
+
+  selfTest(application: ApplicationRuntimeId): Promise<ApplicationActionResult> {
+    return this.#perform(application, 'self-test', 'SELF_TEST_FAILED');
+  }
+
+  open(application: ApplicationRuntimeId): Promise<ApplicationActionResult> {
+    return this.#perform(application, 'open', 'OPEN_FAILED');
+  }
+
+  async shutdown(): Promise<void> {
+    this.#isReady = false;
+    this.#hasEnded = true;
+    this.#stopDiscovery?.();
+    await this.#inbox.close();
+    for (const [, router] of this.#eachRouter()) {
+      router.setEventConsumer(null);
+      router.setIngressConsumer(null);
+    }
+  }
+  // -------------------------------------------------------------------------------- the start
+
+  async #start(): Promise<void> {
+    this.#prepareOutboxes();
+    await this.#inbox.open();
+    await this.#given.mayProbe?.();
+    if (this.#hasEnded) return;
+    await this.#probeAll();
+    if (this.#hasEnded) return;
+    this.#isReady = true;
+    if (!this.#given.eventRouters || this.#ingressRequested.size > 0) this.#startDiscovery();
+    this.#emit();
+  }
+
+  /** Only our own one is made. The others belong to applications, and one that is no folder is left out when read. */
+  #prepareOutboxes(): void {
+    const [own = '', ...others] = this.#outboxes;
+    mkdirSync(own, { recursive: true, mode: 0o700 });
+    if (!statusOf(own)?.isDirectory()) throw new Error('Application runtime outbox must be a real directory');
+    for (const folder of others) {
+      try {
+        if (statusOf(folder)?.isDirectory()) chmodSync(folder, 0o700);
+      } catch {
+        // Reading it tells whether it can be used.
+      }
+    }
+  }
+
+  #startDiscovery(): void {
+    const { clock } = this.#given;
+    this.#stopDiscovery ??= clock.every(applicationProbeIntervalMs, () => void this.refreshDiscovery());
+  }
+
+  #setIngressActive(application: ApplicationRuntimeId, isActive: boolean): void {
+    if (isActive) this.#ingressRequested.add(application);
+    else this.#ingressRequested.delete(application);
+    if (!this.#isReady) return;
+    if (this.#ingressRequested.size > 0) this.#startDiscovery();
+    else {
+      this.#stopDiscovery?.();
+      this.#stopDiscovery = undefined;
+    }
+  }
+
+  /** A tool that hangs holds up nobody for long: what it says comes later, as a push. */
+  async #probeAll(): Promise<void> {
+    const answers = Promise.all(Object.values(this.#links).map((link) => link.probe()));
+    await new Promise<void>((resolve) => {
+      let isLate = false;
+      const calm = this.#given.clock.after(patienceMs, () => {
+        isLate = true;
+        resolve();
+      });
+      void answers.then(() => {
+        calm();
+        resolve();
+        if (isLate) this.#emit();
+      });
+    });
+  }
+
+  // ----------------------------------------------------------------------- events and actions
+
+  get #routers(): Partial<Record<ApplicationRuntimeId, ApplicationEventRouter>> {
+    return this.#given.eventRouters ?? {};
+  }
+
+  #eachRouter() {
+    return Object.entries(this.#routers) as [ApplicationRuntimeId, ApplicationEventRouter][];
+  }
+
+  #apply(event: ApplicationRuntimeEvent): boolean {
+    return this.#links[event.source.application].state.apply(event);
+  }
+
+  /** Events that come together are told one after the other. */
+  #setSignal({ eventId, source, session, type, outcome }: ApplicationRuntimeEvent): void {
+    if (type.startsWith('runtime.')) return;
+    this.#activitySignal = {
+      eventId,
+      application: source.application,
+      sessionId: session.sessionId,
+      eventType: type,
+      outcome,
+      activity: applicationEventActivity(type),
+    };
+  }
+
+  /** Nobody knows whose it was. Ten thousand such files are one piece of news. */
+  #rejectEvent(): void {
+    const isNews = Object.values(this.#links).map(({ state }) => state.markInvalid());
+    if (isNews.includes(true)) this.#emit();
+  }
+
+  async #perform(
+    application: ApplicationRuntimeId,
+    action: Exclude<ApplicationAdapterAction, 'probe'>,
+    errorCode: ApplicationRuntimeErrorCode,
+  ): Promise<ApplicationActionResult> {
+    try {
+      await this.#links[application].perform(action, errorCode);
+    } catch {
+      // What the adapter says may name the user's folders.
+      this.#given.log.logInfo('applicationRuntime.actionFailed', { application, action });
+      this.#emit();
+      return { ok: false, overview: this.overview(), errorCode };
+    }
+    this.#emit();
+    return { ok: true, overview: this.overview() };
+  }
+
+  #emit(): void {
+    if (this.#hasEnded) return;
+    const overview = this.overview();
+    this.#lastPublishedState = healthStateKey(overview);
+    this.#listeners.emit('overview', overview);
+  }
+}
+
+/** What grows old by itself. */
+function healthStateKey(overview: ApplicationRuntimeOverview): string {
+  const keys = applicationRuntimeIds.map((id) => {
+    const { instance, eventHealth, restartRequired } = overview[id];
+    return [id, instance, eventHealth, restartRequired].join(':');
+  });
+  return keys.join('|');
+}

@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+import { systemClock } from '../../shared/clock.ts';
+import { applicationOutbox } from '../applicationRuntime/eventWriter.ts';
+import { ApplicationRuntimeManager } from '../applicationRuntime/manager.ts';
+import type { Application } from './application.ts';
+import { applicationAdapters } from './applicationAdapters.ts';
+import type { Feature } from './featureSteps.ts';
+import { petIsDrawn } from './petIsDrawn.ts';
+
+/** The user's applications, with an adapter for each. */
+export function connectApplicationRuntime(application: Application): Feature<'applicationRuntime'> {
+  const { desktop, run, log } = application;
+  const { app } = desktop;
+  const isTestRun = run.testSwitches === run.environment;
+
+  const manager = new ApplicationRuntimeManager({
+    adapters: applicationAdapters(),
+    outboxDirectory: isTestRun
+      ? join(app.getPath('userData'), 'application-runtime-outbox')
+      : applicationOutbox(app.getPath('home')),
+    clock: systemClock,
+    log,
+    mayProbe: () => petIsDrawn(application),
+  });
+  return {
+    answers: manager,
+    // Nobody waits for the first look at what is installed.
+    setReady: () => void manager.initialize().catch((error) => log.logError('applicationRuntime.startFailed', error)),
+    setActive: (isActive) => (isActive ? undefined : manager.shutdown()),
+  };
+}
