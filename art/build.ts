@@ -8,6 +8,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { filmAcross, filmPath, filmScales, filmSize } from '../src/shared/characterResources/films.ts';
 import { appIcon, trayIcon } from './icons.ts';
+import { nativePetFiles } from './nativePets.ts';
 import { png, reachesEdge, strip } from './parts/film.ts';
 import { drawings } from './parts/timeline.ts';
 import { type Film, films, type Still, stills } from './pictures.ts';
@@ -62,6 +63,7 @@ export function* files(): Generator<readonly [path: string, make: () => Promise<
   yield ['src/shared/characterResources/filmTimes.json', async () => filmTimes()];
   for (const size of [16, 22, 32, 48]) yield [`resources/icons/tray-${size}.png`, () => png(trayIcon(size), size)];
   for (const size of [256, 512]) yield [`resources/icons/app-${size}.png`, () => png(appIcon(), size)];
+  yield* nativePetFiles();
   yield ['docs/pictures/scene.png', () => png(scene(), 1200, 480)];
   yield ['docs/pictures/characters.png', contactSheet];
 }

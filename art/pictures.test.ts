@@ -122,6 +122,7 @@ test('the tool draws the same bytes again', async () => {
     'filmTimes.json',
     'tray-16.png',
     'app-256.png',
+    'mossbell/manifest.json',
   ];
   for (const [path, make] of files()) {
     if (!sample.some((name) => path.endsWith(name))) continue;

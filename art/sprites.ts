@@ -1,11 +1,5 @@
-/**
- * node art/sprites.ts <folder>
- *
- * Writes the sprite sheets for pet surfaces of other applications: nine small loops of each character.
- */
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { type CharacterId, knownCharacterIds } from '../src/shared/values.ts';
+/** Sprite sheets for pet surfaces of other applications: nine small loops of each character. */
+import type { CharacterId } from '../src/shared/values.ts';
 import { grid } from './parts/film.ts';
 import { type Clip, drawings } from './parts/timeline.ts';
 import type { BodyPose, FaceSketch, Pose } from './pose.ts';
@@ -209,17 +203,10 @@ const rows: Record<CharacterId, Clip>[] = [
   },
 ];
 
-if (import.meta.main) {
-  const folder = process.argv[2];
-  if (!folder) throw new Error('node art/sprites.ts <folder>');
-  await mkdir(folder, { recursive: true });
-  for (const id of knownCharacterIds) {
-    const sheet = await grid(
-      rows.map((row) => drawings(id, row[id])),
-      cell,
-      8,
-    );
-    await writeFile(join(folder, `${id}.png`), await sheet.clone().png({ compressionLevel: 9 }).toBuffer());
-    await writeFile(join(folder, `${id}.webp`), await sheet.webp({ lossless: true, effort: 6 }).toBuffer());
-  }
-}
+/** All loops of a character as one picture, 8 cells across. */
+export const spriteSheet = (id: CharacterId) =>
+  grid(
+    rows.map((row) => drawings(id, row[id])),
+    cell,
+    8,
+  );

@@ -2,11 +2,18 @@
 
 import type { OverviewActionResult } from './overviewAction.ts';
 import type {
+  CharacterId,
   NativePetInstallState,
   NativePetSelectionState,
   NativePetTarget,
   NativePetVerificationState,
 } from './values.ts';
+
+/** Each has a package of its own, which other programs know under this name. */
+export const nativePetIds = ['mossbell', 'brindelkit'] as const;
+export type NativePetId = (typeof nativePetIds)[number];
+
+export const characterOfNativePet = (petId: string): CharacterId => (petId === 'brindelkit' ? 'brindel' : 'mossbell');
 
 export const nativePetErrorCodes = [
   'RESOURCE_MISSING',

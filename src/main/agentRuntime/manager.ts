@@ -8,6 +8,7 @@ import type {
 } from '../../shared/agentRuntime.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
+import { nativePetIds } from '../../shared/nativePets.ts';
 import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds, type PetAction } from '../../shared/values.ts';
 import { Inbox } from '../base/inbox.ts';
 import type { Log } from '../base/log.ts';
@@ -27,7 +28,6 @@ import { AgentRuntimeStateStore } from './state.ts';
 
 const agentDiscoveryIntervalMs = 30_000;
 const agentOutboxFileNamePattern = /^[\w.:-]+\.json$/;
-const dshWebPetIds: readonly string[] = ['mossbell', 'brindelkit'];
 
 /** What DeepSeek Harness says of itself over the loopback bridge. */
 export interface DshBridgeStatus {
@@ -152,7 +152,7 @@ export class AgentRuntimeManager {
 
   /** DeepSeek Harness with this pet in its page. */
   async installDshWebPet(petId: string): Promise<AgentActionResult> {
-    if (!dshWebPetIds.includes(petId)) return this.#failure('START_FAILED');
+    if (!nativePetIds.some((id) => id === petId)) return this.#failure('START_FAILED');
     return this.#link('dsh', (adapter) => {
       if (!adapter.installPet) throw agentRuntimeError('START_FAILED');
       return adapter.installPet(petId);
