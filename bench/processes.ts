@@ -61,6 +61,12 @@ export function workOf(pids: number[]): number {
   return ticks.reduce((sum, each) => sum + each, 0) / ticksInASecond;
 }
 
+/** The same for one process together with all that it has started and seen end. */
+export const workWithChildrenOf = (pid: number): number =>
+  statistics(pid)
+    .slice(11, 15)
+    .reduce((sum, each) => sum + each, 0) / ticksInASecond;
+
 /** Part of one core that they take while something goes on, in percent. */
 export async function loadDuring(pids: number[], run: () => Promise<unknown>): Promise<number> {
   const [started, before] = [performance.now(), workOf(pids)];

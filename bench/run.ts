@@ -1,5 +1,6 @@
 /** `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are. */
 import type { FeatureFigure, Figure } from './figure.ts';
+import { agentHook, agentNews, linkedMinute } from './figures/agents.ts';
 import { chatMemory } from './figures/chatMemory.ts';
 import { gameFrames } from './figures/games.ts';
 import { historyList } from './figures/historyList.ts';
@@ -29,6 +30,7 @@ const featureFigures: FeatureFigure[] = [
   ...gameFrames,
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
   reminderNight,
+  ...[agentNews, linkedMinute, agentHook],
 ];
 
 const row = (...cells: string[]) =>

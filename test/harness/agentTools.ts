@@ -1,42 +1,37 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type FakeProvider, startFakeProvider } from '../fakes/provider.ts';
+import { onTestFinished } from 'vitest';
+import { startFakeProvider } from '../fakes/provider.ts';
+import { writeCodexStandIn } from './codexStandIn.ts';
 
 const root = join(import.meta.dirname, '../..');
-/** `npm run agents` has fetched the real tools. All others speak with stand-ins that say the same. */
+/** `npm run agents` has fetched the real tools. All other tests speak with stand-ins that say the same. */
 export const areAgentsReal = Boolean(process.env.VANTREL_REAL_AGENTS);
 
 /** An agent's command, and how a user lets it work. */
 export interface AgentTool {
   command: string;
+  /** What has to stand in the home folder before its first call. */
+  home: Record<string, string>;
   /** What to say behind the command, so that the agent works on a prompt. */
   work(prompt: string): string[];
-  close(): Promise<void>;
 }
 
-/** Codex in this home folder, with a model on loopback that says hello. */
-export async function startCodex(home: string): Promise<AgentTool> {
+/** Codex, with a model that says hello. It ends with the test. */
+export async function startCodex(): Promise<AgentTool> {
   const work = (prompt: string) => ['exec', '--skip-git-repo-check', '--dangerously-bypass-hook-trust', prompt];
   if (areAgentsReal) {
     const provider = await startFakeProvider();
+    onTestFinished(() => provider.close());
     provider.reply = ({ path }) => (path.includes('/models') ? { body: '{"models":[],"data":[]}' } : { body: hello });
-    writeCodexConfig(home, provider);
-    const command = join(root, 'out/agents/codex/node_modules/.bin/codex');
-    return { command, work, close: () => provider.close() };
+    const near = `[model_providers.near]\nname = "Near"\nbase_url = "${provider.url}"\nwire_api = "responses"\n`;
+    const home = { '.codex/config.toml': `model = "m"\nmodel_provider = "near"\n${near}` };
+    return { command: join(root, 'out/agents/codex/node_modules/.bin/codex'), home, work };
   }
-  // The stand-in runs wherever the tests run, whatever lies on the search path.
-  const command = join(home, 'bin/codex');
-  mkdirSync(join(command, '..'), { recursive: true });
-  writeFileSync(command, `#!/bin/sh\nexec '${process.execPath}' '${join(root, 'test/fakes/codex.js')}' "$@"\n`, {
-    mode: 0o700,
-  });
-  return { command, work, close: async () => {} };
-}
-
-function writeCodexConfig(home: string, { url }: FakeProvider): void {
-  mkdirSync(join(home, '.codex'), { recursive: true });
-  const provider = `[model_providers.near]\nname = "Near"\nbase_url = "${url}"\nwire_api = "responses"\n`;
-  writeFileSync(join(home, '.codex/config.toml'), `model = "m"\nmodel_provider = "near"\n${provider}`);
+  const folder = mkdtempSync(join(tmpdir(), 'codex-command-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return { command: writeCodexStandIn(folder), home: {}, work };
 }
 
 const usage = {

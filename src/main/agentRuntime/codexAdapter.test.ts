@@ -23,14 +23,17 @@ beforeAll(async () => {
 beforeEach(async () => {
   // A home with everything that a shell might stumble over.
   home = join(mkdtempSync(join(tmpdir(), 'codex-')), "it's $HOME");
-  mkdirSync(home);
-  codex = await startCodex(home);
+  codex = await startCodex();
+  for (const [name, content] of Object.entries(codex.home)) {
+    mkdirSync(join(home, name, '..'), { recursive: true });
+    writeFileSync(join(home, name), content);
+  }
+  mkdirSync(home, { recursive: true });
   environment = { PATH: process.env.PATH ?? '', HOME: home };
   tools = new OutsideTools({ environment });
 });
-afterEach(async () => {
+afterEach(() => {
   tools.close();
-  await codex.close();
   rmSync(join(home, '..'), { recursive: true, force: true });
 });
 

@@ -59,7 +59,7 @@ export function codexHookCommand(launcher: string, platform: NodeJS.Platform): s
     return `if (Test-Path -LiteralPath ${program}) { & ${program} "$env:PLUGIN_ROOT\\scripts\\lifecycle-hook.cjs" }`;
   }
   const program = quote(launcher);
-  return `[ ! -x ${program} ] || ${program} "\${PLUGIN_ROOT}/scripts/lifecycle-hook.cjs"`;
+  return `[ ! -x ${program} ] || ${program} "$PLUGIN_ROOT/scripts/lifecycle-hook.cjs"`;
 }
 
 /** The launcher as a file that can be put back as it was. */

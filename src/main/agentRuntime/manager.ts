@@ -72,6 +72,8 @@ export class AgentRuntimeManager {
   readonly #tasks = new Set<Promise<unknown>>();
   #timers: Off[] = [];
   #dshWebPet: DshWebPetReport | null = null;
+  /** What gathered while the pet was away is known from then on. */
+  readonly #opened = Promise.withResolvers<void>();
   #isReady = false;
   #hasEnded = false;
 
@@ -103,8 +105,12 @@ export class AgentRuntimeManager {
   /** Completes after the first look at what is there, which may take long when a tool hangs. */
   async initialize(): Promise<void> {
     const { clock, petIsDrawn } = this.#given;
-    this.#state.initialize();
-    await this.#inbox.open();
+    try {
+      this.#state.initialize();
+      await this.#inbox.open();
+    } finally {
+      this.#opened.resolve();
+    }
     await petIsDrawn?.();
     if (this.#hasEnded) return;
     await this.#discoveries.refresh();
@@ -134,6 +140,7 @@ export class AgentRuntimeManager {
 
   /** Somebody wants to know: every tool is asked. At the start, when the pet's page asks, what is known has to do. */
   async refreshDiscovery(emit = true): Promise<AgentRuntimeOverview> {
+    await this.#opened.promise;
     if (this.#isReady) await this.#discoveries.refreshAll();
     if (emit) this.#emit();
     return this.overview();

@@ -1,0 +1,107 @@
+import { execFile } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
+import { lifecycleHookScript } from '../hookMarketplace.ts';
+import { integrations } from '../integrations.ts';
+
+let folder: string;
+let script: string;
+let home: string;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'hook-'));
+  script = join(folder, 'hook.cjs');
+  const entryPoints = [join(import.meta.dirname, 'index.ts')];
+  const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', write: false });
+  const definition = { runtime: 'codex', provider: 'openai', surface: null, integration: integrations.codex } as const;
+  writeFileSync(script, lifecycleHookScript(definition, outputFiles[0]?.text ?? ''));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+beforeEach(() => {
+  home = mkdtempSync(join(folder, 'home-'));
+});
+
+const outbox = () => join(home, '.vantrel-pal/agent-runtime-outbox');
+
+/** Runs the program as an agent does. Answers what the agent would notice of it. */
+function call(input: unknown, environment: Record<string, string> = {}): Promise<string> {
+  return new Promise((resolve) => {
+    const env = { HOME: home, ...environment };
+    const program = execFile(process.execPath, [script], { env }, (error, output, complaints) =>
+      resolve(`${error?.code ?? 0}${output}${complaints}`),
+    );
+    program.stdin?.end(typeof input === 'string' ? input : JSON.stringify(input));
+  });
+}
+const events = (): AgentRuntimeEvent[] =>
+  (existsSync(outbox()) ? readdirSync(outbox()) : [])
+    .map((name) => AgentRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox(), name), 'utf8'))))
+    .sort((a, b) => a.sequence - b.sequence);
+
+test('a session is told step by step, and only what is new', async () => {
+  const steps: [hook: string, told: string | null, more?: object][] = [
+    ['SessionStart', 'runtime.connected'],
+    ['UserPromptSubmit', 'turn.started', { turn_id: 'one' }],
+    ['PreToolUse', null],
+    ['PermissionRequest', 'approval.requested'],
+    ['Notification', null, { notification_type: 'permission' }],
+    ['Elicitation', null],
+    ['PreToolUse', 'approval.resolved'],
+    ['PostToolUseFailure', 'runtime.blocked'],
+    ['PostToolUse', 'approval.resolved'],
+    ['Stop', 'turn.ready'],
+    ['Stop', null],
+    ['SessionEnd', 'turn.ended'],
+    ['Unheard', null],
+  ];
+  for (const [hook_event_name, , more] of steps) {
+    expect(await call({ hook_event_name, session_id: 'secret', prompt: 'secret', ...more })).toBe('0');
+  }
+  expect(events().map(({ type }) => type)).toEqual(steps.flatMap(([, told]) => told ?? []));
+  expect(new Set(events().map(({ session }) => session.turnId)).size).toBe(2);
+  const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const written = files.map((file) => file.name + readFileSync(join(file.parentPath, file.name), 'utf8'));
+  expect(written.join('\n')).not.toContain('secret');
+});
+
+test('called many times at once it loses nothing, and all calls are one installation', async () => {
+  const sessions = Array.from({ length: 12 }, (_, index) => `s${index % 3}`);
+  const calls = sessions.map((session_id, turn) =>
+    call(
+      { hook_event_name: 'UserPromptSubmit', session_id, turn_id: String(turn) },
+      { VANTREL_CODEX_SURFACE: 'codex_cli' },
+    ),
+  );
+  expect(new Set(await Promise.all(calls))).toEqual(new Set(['0']));
+  const told = events();
+  expect(told.map(({ sequence }) => sequence)).toEqual([1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4]);
+  expect(new Set(told.map(({ source }) => source.installationId)).size).toBe(1);
+  expect(told[0]?.source).toMatchObject({ surface: 'codex_cli', surfaceConfidence: 'verified' });
+});
+
+test('the agent notices nothing, whatever goes wrong', async () => {
+  const start = { hook_event_name: 'SessionStart', session_id: 's' };
+  const long = { ...start, tool_response: 'x'.repeat(2_000_000) };
+  for (const input of ['', '{"half', '5', 'null', { hook_event_name: 'Stop' }, long])
+    expect(await call(input)).toBe('0');
+  expect(events()).toEqual([]);
+  // A disk that takes nothing more.
+  expect(await call(start, { VANTREL_AGENT_RUNTIME_OUTBOX: '/dev/full/outbox' })).toBe('0');
+  expect(await call(start, { VANTREL_AGENT_RUNTIME_STATE_ROOT: '/dev/full' })).toBe('0');
+  mkdirSync(join(home, '.vantrel-pal/codex-hook-state'), { recursive: true });
+  writeFileSync(join(home, '.vantrel-pal/codex-hook-state/installation-id'), 'odd');
+  chmodSync(join(home, '.vantrel-pal/codex-hook-state/installation-id'), 0o400);
+  expect([await call(start), events().length]).toEqual(['0', 1]);
+});
