@@ -21,6 +21,7 @@ import {
   type PluginEventRouter,
 } from './adapter.ts';
 import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
+import { type DshBridgeStatus, dshInstanceOf } from './dshProof.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema, activityForEvent } from './events.ts';
 import type { AgentRuntimeLauncher } from './launcher.ts';
 import { AgentSignals } from './signals.ts';
@@ -28,16 +29,6 @@ import { AgentRuntimeStateStore } from './state.ts';
 
 const agentDiscoveryIntervalMs = 30_000;
 const agentOutboxFileNamePattern = /^[\w.:-]+\.json$/;
-
-/** What DeepSeek Harness says of itself over the loopback bridge. */
-export interface DshBridgeStatus {
-  installationId: string | null;
-  instanceId: string | null;
-  pluginVersion: string | null;
-  protocolVersion: number | null;
-  capabilityDigest: string | null;
-  webPet: Omit<DshWebPetReport, 'checkedAt'> | null;
-}
 
 export interface AgentRuntimeManagerGiven extends Pick<DiscoveriesGiven, 'scanner' | 'askToolsAnew'> {
   userDataDirectory: string;
@@ -241,25 +232,11 @@ export class AgentRuntimeManager {
   }
 
   handleDshBridgeProof(status: DshBridgeStatus): void {
-    const { installationId, instanceId, pluginVersion, protocolVersion, capabilityDigest, webPet } = status;
-    if (!installationId || !instanceId || !pluginVersion || !protocolVersion || !capabilityDigest) return;
-    const updatedAt = this.#now();
-    this.#store(() =>
-      this.#state.recordInstance({
-        source: {
-          provider: 'deepseek',
-          runtime: 'dsh',
-          surface: 'dsh_web',
-          surfaceConfidence: 'verified',
-          installationId,
-          instanceId,
-        },
-        connection: 'connected',
-        integration: { pluginVersion, protocolVersion, capabilityDigest },
-        updatedAt,
-      }),
-    );
-    this.#dshWebPet = webPet && { ...webPet, checkedAt: updatedAt };
+    const record = dshInstanceOf(status, this.#now());
+    if (!record) return;
+    const { updatedAt } = record;
+    this.#store(() => this.#state.recordInstance(record));
+    this.#dshWebPet = status.webPet && { ...status.webPet, checkedAt: updatedAt };
     this.#emit();
     void this.#lookAgain();
   }
@@ -301,7 +278,7 @@ export class AgentRuntimeManager {
     isUpdate = false,
   ): Promise<AgentActionResult> {
     const wasEnabled = this.#state.isEnabled(runtime);
-    const result = await this.#connect(
+    return this.#connect(
       runtime,
       (adapter) => {
         this.#state.setEnabled(runtime, true);
@@ -318,7 +295,6 @@ export class AgentRuntimeManager {
         },
       },
     );
-    return result;
   }
 
   /** Does something with the agent that tells how it is connected afterwards. */
