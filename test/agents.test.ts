@@ -3,11 +3,11 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import type { AgentActionResult, AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import { type AgentTool, areAgentsReal, startCodex } from './harness/agentTools.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
 
 const run = promisify(execFile);
 
@@ -19,56 +19,60 @@ function work({ screen }: Pet, { command, work }: AgentTool, prompt: string) {
   return working;
 }
 
-async function startWithCodex() {
-  const codex = await startCodex();
-  const pet = await startPet({ home: codex.home, environment: { VANTREL_E2E_CODEX_COMMAND: codex.command } });
+/** The settings with the page of the agents. */
+async function openLinking(pet: Pet): Promise<AppWindow> {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  const act = async (call: string) => {
-    const { ok, overview } = await settings.evaluate<AgentActionResult>(`api.${call}('codex')`);
-    expect([call, ok]).toEqual([call, true]);
-    return overview;
-  };
-  return { codex, pet, act };
+  await settings.click('Linking');
+  return settings;
 }
 
+const confirm = 1;
+
 test('the pet says when Codex is done and when it waits, until it is paused; unlinked, nothing of ours is left', async () => {
-  const { codex, pet, act } = await startWithCodex();
+  const codex = await startCodex();
+  const pet = await startPet({ home: codex.home, environment: { VANTREL_E2E_CODEX_COMMAND: codex.command } });
   const page = await pet.window('pet');
+  const settings = await openLinking(pet);
   const ask = async (...words: string[]) =>
     JSON.parse((await run(codex.command, [...words, '--json'], { env: pet.screen.environment })).stdout);
 
-  const linked = await act('installAgentRuntime');
-  expect(linked.discovery.targets[1]).toMatchObject({ availability: 'detected', integration: 'installed' });
-  await act('selfTestAgentRuntime');
+  await settings.click('Install integration');
+  await settings.see(/^Codex runs new hooks only after you have trusted them/);
+  await settings.click('Run local self-test');
+  await settings.see(/passed self-test/);
   await work(pet, codex, 'Where is the treasure?');
   await page.see('This round is done. Come take a look.');
   await page.see(/Codex CLI/);
   await page.click({ css: '.bubble-close' });
+  await settings.miss(/^Codex runs new hooks only after you have trusted them/);
   if (!areAgentsReal) {
     await work(pet, codex, 'Please wait for me');
     await page.see('It’s your turn. Take a look.');
     await page.click({ css: '.bubble-close' });
   }
 
-  await act('pauseAgentRuntime');
+  await settings.click('Pause observing');
+  await settings.see('Resume observing');
   await work(pet, codex, 'Again');
   const outbox = join(pet.screen.userData, 'agent-runtime-outbox');
   await until('the events to go', () => readdirSync(outbox).length === 0);
   await page.miss({ css: '.bubble-close' });
 
-  await act('uninstallAgentRuntime');
+  await settings.click('Uninstall boundary');
+  await pet.answerDialog(confirm);
+  await settings.click('Uninstall integration');
+  await settings.see('Install integration');
   expect(await ask('plugin', 'marketplace', 'list')).toEqual({ marketplaces: [] });
   expect((await ask('plugin', 'list')).installed).toEqual([]);
   expect(filesWith('treasure', pet.screen.userData)).toEqual([]);
 });
 
-test('a machine without agents is told from one with a fault, and the pet is there before any tool starts', async () => {
+test('a machine without any agent gets an offer and no error', async () => {
   const pet = await startPet();
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  const { discovery } = await settings.evaluate<AgentRuntimeOverview>('api.refreshAgentRuntimeDiscovery()');
-  const found = discovery.targets.map(({ availability, errorCode }) => `${availability} ${errorCode}`);
-  expect(new Set(found)).toEqual(new Set(['not_found COMMAND_NOT_FOUND']));
+  const settings = await openLinking(pet);
+  await settings.click('View setup ↗');
+  await until('the page of the agent', async () => (await pet.shown()).opened.includes('https://chatgpt.com/codex'));
+  await settings.miss('Operation failed. Check diagnostics above and try again.');
   expect(await pet.quit()).toBe(0);
 });
