@@ -1,4 +1,3 @@
-import type { Point } from '../../src/shared/characterResources/faces.ts';
 import { path, type Shape } from '../parts/shapes.ts';
 import type { Tones } from '../pen.ts';
 
@@ -42,13 +41,9 @@ export const box = (x: number, y: number, width: number, height: number, colour:
 export const disc = (x: number, y: number, radius: number, colour: string, opacity = 1): string =>
   `<circle cx="${x}" cy="${y}" r="${radius}" fill="${colour}"${opacity < 1 ? ` opacity="${opacity}"` : ''}/>`;
 
-/** From corner to corner. */
-export const straight = (points: readonly Point[], colour: string, width: number): string =>
-  stroke(
-    points.map(([x, y]) => [x, y, true]),
-    colour,
-    width,
-  );
+/** From corner to corner; places as `x y`, one after the other. */
+export const straight = (points: string, colour: string, width: number): string =>
+  `<polyline points="${points}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`;
 
 export const stroke = (points: Shape, colour: string, width: number): string =>
   `<path d="${path(points, false)}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`;
@@ -64,28 +59,22 @@ export function solid(points: Shape, [light, shade]: Tones, depth: readonly [num
   ].join('');
 }
 
-/** Land below a line that ends at the height where it began. Each wave: how many to a tile, how high, how far along. */
-export function land(
-  width: number,
-  bottom: number,
-  height: number,
-  waves: readonly (readonly [count: number, high: number, phase: number])[],
-): Shape {
+/**
+ * Land below a line that ends at the height where it began. Its waves are written as `3 14 1`: how many to a tile,
+ * how high, and how far along they begin.
+ */
+export function land(width: number, bottom: number, height: number, ...waves: string[]): Shape {
   const steps = 36;
   const rise = (step: number) =>
-    waves.reduce((sum, [count, high, phase]) => sum + high * Math.sin((2 * Math.PI * count * step) / steps + phase), 0);
-  const ridge = Array.from({ length: steps + 5 }, (_, i): [number, number] => {
+    waves.reduce((sum, wave) => {
+      const [count = 0, high = 0, phase = 0] = wave.split(' ').map(Number);
+      return sum + high * Math.sin((2 * Math.PI * count * step) / steps + phase);
+    }, 0);
+  const ridge = Array.from({ length: steps + 5 }, (_, i) => {
     const step = i - 2;
-    return [(width * step) / steps, height - rise(step)];
+    return [(width * step) / steps, height - rise(step), i === 0 || i === steps + 4] as const;
   });
-  const [left, right] = [ridge[0]![0], ridge.at(-1)![0]];
-  return [
-    [left, bottom, true],
-    [...ridge[0]!, true],
-    ...ridge.slice(1, -1),
-    [...ridge.at(-1)!, true],
-    [right, bottom, true],
-  ];
+  return [[ridge[0]![0], bottom, true], ...ridge, [ridge.at(-1)![0], bottom, true]];
 }
 
 /** A round clump of leaves. */

@@ -1,8 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
 import type { CharacterId } from '../../../shared/values.ts';
 import { getCharacterResources, resolveBundledAssetUrl } from '../kit/characterResources.ts';
-import { usePart } from '../kit/live.ts';
 import { useReducedMotion } from '../kit/reducedMotion.ts';
 import { Picture } from './Picture.tsx';
 import type { SceneProps } from './sceneProps.ts';
@@ -46,16 +45,25 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
   );
 }
 
+/** Moves an element as time goes by, past React: it would take longer to think than the browser to draw. */
+function useMoving(time: WalkTime, move: (style: CSSStyleDeclaration, now: number) => void) {
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const draw = () => element.current && move(element.current.style, time.state);
+    draw();
+    return time.onChange(draw);
+  });
+  return element;
+}
+
 function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerName; width: number }) {
   const length = Math.round(tileLength * scale * devicePixelRatio);
-  const moved = usePart(time, (now) => scrolled(layer, now, length)) / devicePixelRatio;
   const { height, raised } = layers[layer];
+  const strip = useMoving(time, (style, now) => {
+    style.left = `${-scrolled(layer, now, length) / devicePixelRatio}px`;
+  });
   return (
-    <div
-      className="parallax"
-      data-layer={layer}
-      style={{ bottom: Math.round(raised * scale), transform: `translateX(${-moved}px)` }}
-    >
+    <div ref={strip} className="parallax" data-layer={layer} style={{ bottom: Math.round(raised * scale) }}>
       <Picture
         src={`./rest/${layer}.svg`}
         width={width + length / devicePixelRatio}
@@ -74,37 +82,28 @@ const places = {
 };
 
 function Walker({ id, name, time, scale, x }: InScene & { id: CharacterId; name: string; x: number }) {
-  const { side, foot, isSecond } = places[id];
-  const { up, forward, stretch } = hopAt(
-    usePart(time, (now) => now),
-    isSecond,
-  );
+  const { foot, isSecond } = places[id];
+  const side = places[id].side * scale;
   const { side: facing, sideRight = facing } = getCharacterResources(id).restScreen;
-  const at = Math.round(x + forward * hopReach(tileLength * scale));
+  const hop = (now: number) => hopAt(now, isSecond);
+  const walker = useMoving(time, (style, now) => {
+    style.left = `${Math.round(x + hop(now).forward * hopReach(tileLength * scale))}px`;
+  });
+  const contact = useMoving(time, (style, now) => {
+    const { up } = hop(now);
+    style.opacity = String(0.34 - 0.16 * up);
+    style.transform = `translate(-50%, 50%) scale(${1 - 0.24 * up})`;
+  });
+  const body = useMoving(time, (style, now) => {
+    const { up, stretch } = hop(now);
+    const height = Math.round(-34 * up * scale);
+    style.transform = `translate(-50%, ${height}px) scale(${1 - 0.05 * stretch}, ${1 + 0.06 * stretch})`;
+  });
   return (
-    <div className="walker" style={{ bottom: Math.round(foot * scale), transform: `translateX(${at}px)` }}>
-      <div
-        className="contact"
-        style={{
-          width: 0.62 * side * scale,
-          height: 0.09 * side * scale,
-          opacity: 0.34 - 0.16 * up,
-          transform: `translate(-50%, 50%) scale(${1 - 0.24 * up})`,
-        }}
-      />
-      <div
-        className="hopper"
-        style={{
-          transform: `translate(-50%, ${Math.round(-34 * up * scale)}px) scale(${1 - 0.05 * stretch}, ${1 + 0.06 * stretch})`,
-        }}
-      >
-        <Picture
-          src={resolveBundledAssetUrl(sideRight)}
-          role="img"
-          aria-label={name}
-          width={side * scale}
-          height={side * scale}
-        />
+    <div ref={walker} className="walker" style={{ bottom: Math.round(foot * scale) }}>
+      <div ref={contact} className="contact" style={{ width: 0.62 * side, height: 0.09 * side }} />
+      <div ref={body} className="hopper">
+        <Picture src={resolveBundledAssetUrl(sideRight)} role="img" aria-label={name} width={side} height={side} />
       </div>
     </div>
   );

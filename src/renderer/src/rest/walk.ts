@@ -2,8 +2,11 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { Live } from '../kit/live.ts';
 
-/** Often enough for slow moves; an animation of the browser's would draw the whole screen twice as often. */
-const stepMs = 1000 / 30;
+/**
+ * As often as in a film, which is enough for slow moves. In a window 1080 high each layer then takes whole pixels, and
+ * as many every time.
+ */
+const stepMs = 1000 / 24;
 
 /** Milliseconds since the walk began. */
 export class WalkTime extends Live<number> {
@@ -21,11 +24,14 @@ export class WalkTime extends Live<number> {
   }
 }
 
-/** The playground from back to front, with how long each layer takes for the length of its picture. */
+/**
+ * The playground from back to front: how long each layer takes for the length of its picture, and how high that is and
+ * stands in a window 1080 high. What a nearer layer hides is not in the picture.
+ */
 export const layers = {
-  distant: { periodMs: 240_000, height: 480, raised: 205 },
-  midground: { periodMs: 90_000, height: 620, raised: 60 },
-  track: { periodMs: 30_000, height: 720, raised: 0 },
+  distant: { periodMs: 240_000, height: 285, raised: 400 },
+  midground: { periodMs: 90_000, height: 285, raised: 395 },
+  track: { periodMs: 30_000, height: 640, raised: 80 },
   foreground: { periodMs: 18_000, height: 210, raised: 0 },
 } as const;
 export type LayerName = keyof typeof layers;
