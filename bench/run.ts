@@ -13,6 +13,7 @@ import { pointerOnPet } from './figures/pointer.ts';
 import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
 import { reminderNight } from './figures/reminderNight.ts';
 import { replyDelay } from './figures/replyDelay.ts';
+import { footballFrames, restScreenDelay, restWalk } from './figures/restScreen.ts';
 import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
 import { openBubble, wordInBubble } from './figures/talk.ts';
@@ -31,6 +32,7 @@ const featureFigures: FeatureFigure[] = [
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
   reminderNight,
   ...[agentNews, linkedMinute, agentHook],
+  ...[restScreenDelay, restWalk, footballFrames],
 ];
 
 const row = (...cells: string[]) =>

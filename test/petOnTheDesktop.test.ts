@@ -1,21 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
-import { type Pet, startPet } from './harness/pet.ts';
+import { startPet } from './harness/pet.ts';
+import { programsOf } from './harness/programsOf.ts';
 import { until } from './harness/until.ts';
-
-/** The programs beside the main process. */
-const programsOf = (pet: Pet, name: RegExp) =>
-  readdirSync('/proc').filter((entry) => {
-    try {
-      const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
-        `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
-      );
-      return isOurs && name.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
-    } catch {
-      return false;
-    }
-  });
 
 test('the pet comes to the desktop, and goes home in order', async () => {
   const pet = await startPet();

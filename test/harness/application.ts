@@ -88,12 +88,15 @@ export class Pet {
     await this.ended();
   }
 
+  /** Whether a window of this kind is on the screen. */
+  async shows(role: string): Promise<boolean> {
+    const windows = await this.#call.call('windows', {});
+    return windows.some((window) => window.role === role && window.visible);
+  }
+
   /** Waits until a window of this kind is on the screen. */
   async window(role: string): Promise<AppWindow> {
-    await until(`a ${role} window`, async () => {
-      const windows = await this.#call.call('windows', {});
-      return windows.some((window) => window.role === role && window.visible);
-    });
+    await until(`a ${role} window`, () => this.shows(role));
     return new AppWindow(role, this.#call, this.hand);
   }
 

@@ -5,6 +5,7 @@ import { getCharacterResources, resolveBundledAssetUrl } from '../kit/characterR
 import { useReducedMotion } from '../kit/reducedMotion.ts';
 import { Picture } from './Picture.tsx';
 import type { SceneProps } from './sceneProps.ts';
+import { sceneryUrl } from './scenery.ts';
 import { useWindowSize } from './useWindowSize.ts';
 import { hopAt, hopReach, type LayerName, layers, scrolled, tileLength, WalkTime } from './walk.ts';
 
@@ -30,7 +31,7 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
   const layer = (name: LayerName) => <ParallaxTile layer={name} time={time} scale={scale} width={width} />;
   return (
     <div className="playground">
-      <Picture src="./rest/sky.svg" width={width} height={height} scale={scale} />
+      <Picture src={sceneryUrl('sky')} width={width} height={height} scale={scale} />
       {layer('distant')}
       {layer('midground')}
       {layer('track')}
@@ -65,7 +66,7 @@ function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerNam
   return (
     <div ref={strip} className="parallax" data-layer={layer} style={{ bottom: Math.round(raised * scale) }}>
       <Picture
-        src={`./rest/${layer}.svg`}
+        src={sceneryUrl(layer)}
         width={width + length / devicePixelRatio}
         height={height * scale}
         scale={scale}

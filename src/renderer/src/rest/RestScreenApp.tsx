@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
 import type { Language } from '../../../shared/values.ts';
 import { useLive } from '../kit/live.ts';
@@ -6,6 +7,7 @@ import { FootballScene } from './FootballScene.tsx';
 import { PlaygroundWalkScene } from './PlaygroundWalkScene.tsx';
 import { RestScreenProgramme } from './restScreenProgramme.ts';
 import type { RestScreenView } from './restScreenQuery.ts';
+import { loadScenery } from './scenery.ts';
 import { restScenes } from './scenes.ts';
 
 const restScreenTexts = {
@@ -35,6 +37,8 @@ export function RestScreenApp({ host, language, sessionStartedAt, preferences }:
     () => new RestScreenProgramme({ clock: systemClock, startedAt: sessionStartedAt, preferences }),
   );
   const { scene, leaving, minute } = programme.state;
+  const [isReady, setReady] = useState(false);
+  useEffect(() => void loadScenery().then(() => setReady(true)), []);
   const texts = restScreenTexts[language];
   const { title, subtitle, extensionTitle } = restScenes[scene.sceneId];
   const { compact, display } = formatRestScreenShortcut();
@@ -45,7 +49,13 @@ export function RestScreenApp({ host, language, sessionStartedAt, preferences }:
         const Scene = shown.sceneId === 'desktop-football' ? FootballScene : PlaygroundWalkScene;
         const isLeaving = shown !== scene;
         return (
-          <div key={shown.cycleIndex} className="rest-scene" data-leaving={isLeaving} aria-hidden={isLeaving}>
+          <div
+            key={shown.cycleIndex}
+            className="rest-scene"
+            data-ready={isReady}
+            data-leaving={isLeaving}
+            aria-hidden={isLeaving}
+          >
             <Scene host={host} language={language} elapsedMs={shown.sceneElapsedMs} isStill={isLeaving} />
           </div>
         );

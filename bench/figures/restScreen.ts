@@ -1,0 +1,73 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
+import { Pet } from '../../test/harness/application.ts';
+import { until } from '../../test/harness/until.ts';
+import type { FeatureFigure } from '../figure.ts';
+import { familyOf, loadDuring } from '../processes.ts';
+
+/** A full screen, on which one scene plays and nothing else. */
+async function atRest(sceneId: string, measure: (pet: Pet, pressedAt: number) => Promise<number>): Promise<number> {
+  const screen = await startVirtualScreen({ width: 1920, height: 1080 });
+  const pet = new Pet(screen, {});
+  try {
+    await pet.start();
+    await pet.hush();
+    await pet.chooseInTray('Settings…');
+    const settings = await pet.window('settings');
+    const preferences = { mode: 'fixed', fixedSceneId: sceneId, enabledSceneIds: [sceneId] };
+    await settings.evaluate(`api.setRestScreenPreferences(${JSON.stringify(preferences)})`);
+    const pressedAt = performance.now();
+    await pet.hand.key('ctrl+alt+l');
+    return await measure(pet, pressedAt);
+  } finally {
+    await pet.end();
+    await screen.close();
+  }
+}
+
+/** From the keys to the rest screen. */
+export const restScreenDelay: FeatureFigure = {
+  name: 'Rest screen',
+  unit: 'ms',
+  goal: { value: 500 },
+  measure: () =>
+    atRest('playground-walk', async (pet, pressedAt) => {
+      await until('the rest screen', () => pet.shows('rest-screen'), { pause: 5 });
+      return performance.now() - pressedAt;
+    }),
+};
+
+/** Part of one core that the walk takes. */
+export const restWalk: FeatureFigure = {
+  name: 'Minute of the walk',
+  unit: '%',
+  goal: { value: 35 },
+  measure: () =>
+    atRest('playground-walk', async (pet) => {
+      await pet.window('rest-screen');
+      // Until the scene has come.
+      await sleep(4000);
+      return loadDuring(familyOf(pet.pid), () => sleep(60_000));
+    }),
+};
+
+/** Milliseconds between two pictures of the football, on average. */
+export const footballFrames: FeatureFigure = {
+  name: 'Football, each frame',
+  unit: 'ms',
+  goal: { value: 20 },
+  measure: () =>
+    atRest('desktop-football', async (pet) => {
+      const window = await pet.window('rest-screen');
+      await sleep(4000);
+      return window.evaluate(`new Promise((tell) => {
+        let frames = 0;
+        const began = performance.now();
+        requestAnimationFrame(function count(now) {
+          frames++;
+          if (now - began < 9000) requestAnimationFrame(count);
+          else tell((now - began) / frames);
+        });
+      })`);
+    }),
+};

@@ -1,0 +1,16 @@
+import type { LayerName } from './walk.ts';
+
+const names = ['sky', 'distant', 'midground', 'track', 'foreground', 'pitch'] as const;
+
+export const sceneryUrl = (name: 'sky' | 'pitch' | LayerName): string => `./rest/${name}.svg`;
+
+/** Loads all that the scenes are made of, so that none comes without its ground. */
+export async function loadScenery(): Promise<void> {
+  await Promise.allSettled(
+    names.map((name) => {
+      const image = new Image();
+      image.src = sceneryUrl(name);
+      return image.decode();
+    }),
+  );
+}

@@ -1,0 +1,15 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import type { Pet } from './application.ts';
+
+/** The programs beside the main process, by their names. */
+export const programsOf = (pet: Pet, name: RegExp): string[] =>
+  readdirSync('/proc').filter((entry) => {
+    try {
+      const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
+        `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
+      );
+      return isOurs && name.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
+    } catch {
+      return false;
+    }
+  });
