@@ -101,6 +101,7 @@ test('in the conversation center a long message that only mentions reminders is 
   await center.fill(composer, text);
   await pet.hand.key('Return');
   await center.see('还需要补充一点');
+  await center.miss('未找到该对话');
   await pet.hand.key('Escape');
   await center.miss('还需要补充一点');
   expect(await typed()).toBe(text);

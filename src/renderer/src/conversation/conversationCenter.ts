@@ -300,7 +300,8 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId });
       if (isViewed()) this.#show(continued(this.state, { messages: items, nextBeforeOrdinal }));
     } catch {
-      if (isViewed()) this.#fail(notFound);
+      // A new one may have been looked for before it was known as the draft.
+      if (isViewed() && !this.isDraftViewed) this.#fail(notFound);
     }
   }
 

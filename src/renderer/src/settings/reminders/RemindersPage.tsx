@@ -1,5 +1,5 @@
 import './reminders.css';
-import { type FormEvent, useLayoutEffect, useRef } from 'react';
+import { type FormEvent, memo, useLayoutEffect, useMemo, useRef } from 'react';
 import { systemClock } from '../../../../shared/clock.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
@@ -15,7 +15,7 @@ import { settingsApi } from '../settingsApi.ts';
 import { feedback, stored, useStored } from '../shell.ts';
 import { Toggle } from '../Toggle.tsx';
 import { groupReminders, type ReminderRow } from './reminderRows.ts';
-import { ReminderSettings } from './reminderSettings.ts';
+import { ReminderSettings, type ReminderSettingsState } from './reminderSettings.ts';
 
 export function RemindersPage() {
   const { language } = useLanguage();
@@ -30,10 +30,10 @@ export function RemindersPage() {
 function ReminderSettingsPanel({ language }: { language: Language }) {
   const texts = reminderTexts[language].settings;
   const reminders = useLive(() => new ReminderSettings(settingsApi, systemClock));
-  const { items, loading, locked, draft, busy } = reminders.state;
+  const { items, loading, locked, draft, busy, armed } = reminders.state;
   const error = reminders.state.changeError ?? reminders.state.loadError;
   const isCreating = draft?.edited === null;
-  const { upcoming, history } = groupReminders(items);
+  const { upcoming, history } = useMemo(() => groupReminders(items), [items]);
   const groups = [
     { heading: texts.upcomingHeading, rows: upcoming },
     { heading: texts.historyHeading, rows: history },
@@ -71,7 +71,12 @@ function ReminderSettingsPanel({ language }: { language: Language }) {
             <Section key={heading} heading={heading}>
               <ul className="reminders">
                 {rows.map((row) => (
-                  <ReminderEntry key={row.item.id} {...{ row, reminders, language }} />
+                  <ReminderEntry
+                    key={row.item.id}
+                    {...{ row, reminders, language, busy }}
+                    draft={draft?.edited?.id === row.item.id ? draft : null}
+                    armed={armed?.id === row.item.id ? armed.action : null}
+                  />
                 ))}
               </ul>
             </Section>
@@ -104,12 +109,16 @@ interface ReminderEntryProps {
   row: ReminderRow;
   reminders: ReminderSettings;
   language: Language;
+  busy: boolean;
+  /** Of this one, as are the clicks that have armed a button. */
+  draft: ReminderSettingsState['draft'];
+  armed: 'cancel' | 'delete' | null;
 }
 
-function ReminderEntry({ row, reminders, language }: ReminderEntryProps) {
+/** There may be a thousand, and none but the edited one is drawn anew with every key. */
+const ReminderEntry = memo(({ row, reminders, language, busy, draft, armed }: ReminderEntryProps) => {
   const texts = reminderTexts[language].settings;
   const { item, canEdit, canCancel, canDelete } = row;
-  const { draft, armed, busy } = reminders.state;
   const removal = (action: 'cancel' | 'delete', ask: string, confirm: string, done: string) => (
     <Button
       look={action === 'delete' ? 'danger' : undefined}
@@ -119,7 +128,7 @@ function ReminderEntry({ row, reminders, language }: ReminderEntryProps) {
         if (await reminders.remove(action, item)) feedback.flash(done);
       }}
     >
-      {armed?.action === action && armed.id === item.id ? confirm : ask}
+      {armed === action ? confirm : ask}
     </Button>
   );
   return (
@@ -131,7 +140,7 @@ function ReminderEntry({ row, reminders, language }: ReminderEntryProps) {
         </div>
         <span className={`tag ${looks[row.status]}`}>{texts.status[row.status]}</span>
       </div>
-      {draft?.edited?.id === item.id ? (
+      {draft ? (
         <ReminderEditor {...{ reminders, language }} />
       ) : (
         (canCancel || canDelete) && (
@@ -148,7 +157,7 @@ function ReminderEntry({ row, reminders, language }: ReminderEntryProps) {
       )}
     </li>
   );
-}
+});
 
 const looks: Readonly<Record<ReminderRow['status'], string>> = {
   scheduled: 'good',
@@ -158,11 +167,10 @@ const looks: Readonly<Record<ReminderRow['status'], string>> = {
   cancelled: '',
 };
 
-function detailsOf({ item, status, isHistory }: ReminderRow, language: Language): string {
+function detailsOf({ item, status, isSnoozed, isHistory }: ReminderRow, language: Language): string {
   const texts = reminderTexts[language].settings;
   const { schedule, nextFireAtUtc, pendingDeliveryAtUtc, pendingSnoozeAtUtc } = item;
   const at = (say: (time: string) => string, instant: string | null) => instant && say(momentText(instant, language));
-  const isSnoozed = pendingSnoozeAtUtc !== null && item.status !== 'cancelled';
   return [
     status === 'pending' && at(texts.pendingAt, pendingDeliveryAtUtc),
     status === 'snoozed' && at(texts.snoozedUntil, pendingSnoozeAtUtc),

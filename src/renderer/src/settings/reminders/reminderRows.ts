@@ -3,6 +3,7 @@ import type { ReminderListItem, ReminderStatus } from '../../../../shared/remind
 export interface ReminderRow {
   item: ReminderListItem;
   status: ReminderStatus | 'pending' | 'snoozed';
+  isSnoozed: boolean;
   isHistory: boolean;
   canEdit: boolean;
   canCancel: boolean;
@@ -19,6 +20,7 @@ export function reminderRowState(item: ReminderListItem): ReminderRow {
   return {
     item,
     status: isPendingDelivery ? 'pending' : isSnoozed ? 'snoozed' : status,
+    isSnoozed,
     isHistory,
     canEdit: isReadable && !isPendingDelivery && status === 'scheduled',
     canCancel: isReadable && !isPendingDelivery && (status === 'scheduled' || isSnoozed),
