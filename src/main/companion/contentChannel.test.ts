@@ -14,6 +14,7 @@ import { ContentUpdater } from './base/contentUpdater.ts';
 import { sha256 } from './base/digests.ts';
 import { routineChannel } from './checkIns/routineChannel.ts';
 import { lineChannel } from './lines/lineChannel.ts';
+import { createProactiveBundle } from './proactiveBundle.ts';
 import { change, createDelivery, createRoutinePack, createTapPack } from './samplePacks.ts';
 import { tapReplyChannel } from './tapReplies/tapReplyChannel.ts';
 
@@ -121,6 +122,13 @@ function serve({ path, pack, manifest }: Published, spoil: { manifest?: string; 
   };
 }
 
+/** The server that the application knows lies on this machine. */
+const contentServer = { host: 'content.test', keys };
+const fetchHere: typeof fetch = (url, options) => {
+  const { port } = server.address() as AddressInfo;
+  return fetch(String(url).replace(`https://${contentServer.host}`, `http://127.0.0.1:${port}`), options);
+};
+
 /** The application with its cache, started on a day of March. */
 function start(name: Family, day: number, { disk, version = '0.5.0' }: { disk?: MortalDisk; version?: string } = {}) {
   const { channel } = families[name];
@@ -130,17 +138,13 @@ function start(name: Family, day: number, { disk, version = '0.5.0' }: { disk?: 
   let current: FetchedPack<Pack> | undefined = cache.loadLastSafe({ keys, version, now: clock.now() });
   const updater = new ContentUpdater({
     ...{ channel, cache, version },
-    server: { host: 'content.test', keys },
+    server: contentServer,
     calendar: { clock, getTimeZone: () => 'Asia/Shanghai' },
     active: () => (current ? { ...current.pack, ...current } : builtIn),
     activate: (fetched) => {
       current = fetched;
     },
-    fetch: (url, options) =>
-      fetch(
-        String(url).replace('https://content.test', `http://127.0.0.1:${(server.address() as AddressInfo).port}`),
-        options,
-      ),
+    fetch: fetchHere,
   });
   return { clock, updater, check: () => updater.check(), packId: () => current?.pack.packId };
 }
@@ -299,4 +303,35 @@ test('a pack waits for its day and for an application that is new enough', async
   expect(start('lines', 30).packId()).toBe(idOf(publish(3)));
   const old = start('lines', 3, { version: '0.4.10' });
   expect([await old.check(), await old.check()]).toEqual(['incompatible', 'not-modified']);
+});
+
+test('what was fetched is what the pet says, also at its next start without the server', async () => {
+  const clock = new ManualClock(firstDay + 1);
+  const troubles: string[] = [];
+  const begin = () =>
+    createProactiveBundle({
+      ...{ clock, contentServer, fetch: fetchHere, userDataDirectory: folder, locale: 'en', version: '0.5.0' },
+      contentRoot: join(import.meta.dirname, '../../../resources/content'),
+      getTimeZone: () => 'Asia/Shanghai',
+      getLanguage: () => 'en',
+      isOccupied: () => true,
+      pet: { getPetWindow: () => null, currentPetWindowState: () => ({ edge: 'free' }), showPetInactive() {} },
+      checkInSwitch: { isProactivePromptsEnabled: () => true, storeProactivePromptsEnabled() {} },
+      powerEvents: { on: () => () => {} },
+      push() {},
+      log: { logInfo() {}, logError: (event) => troubles.push(event) },
+    });
+  const fetched = { text: expect.stringMatching(/^Tap number/) };
+  serve(families.tapReplies.publish(1));
+  const pet = begin();
+  expect(await pet.nextTapReply('en')).not.toMatchObject(fetched);
+  clock.advance(60_000);
+  await vi.waitFor(async () => expect(await pet.nextTapReply('en')).toMatchObject(fetched), 20_000);
+  await vi.waitFor(() =>
+    expect(troubles.sort()).toEqual(['proactiveContent.updateFailed', 'routineReminders.updateFailed']),
+  );
+  pet.shutdown();
+  clock.advance(24 * 60 * 60_000);
+  expect(asked).toHaveLength(4);
+  expect(await begin().nextTapReply('en')).toMatchObject(fetched);
 });
