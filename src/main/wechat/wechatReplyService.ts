@@ -16,14 +16,14 @@ interface WechatResponder {
 
 /** Takes what the paired user writes and sends back what the pet says to it, once. */
 export class WechatReplyService {
-  readonly #transport: WechatIlinkTransport;
-  readonly #stateStore: WechatStateStore;
+  readonly #transport: Pick<WechatIlinkTransport, 'getUpdates' | 'sendText'>;
+  readonly #stateStore: Pick<WechatStateStore, 'load' | 'save'>;
   readonly #responder: WechatResponder;
   readonly #clock: Clock;
 
   constructor(given: {
-    transport: WechatIlinkTransport;
-    stateStore: WechatStateStore;
+    transport: Pick<WechatIlinkTransport, 'getUpdates' | 'sendText'>;
+    stateStore: Pick<WechatStateStore, 'load' | 'save'>;
     responder: WechatResponder;
     clock: Clock;
   }) {

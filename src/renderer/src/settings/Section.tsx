@@ -1,4 +1,5 @@
-import { type FocusEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useId } from 'react';
+import { useKeptFocus } from './useKeptFocus.ts';
 
 interface SectionProps {
   /** A word above the heading that says what it belongs to. */
@@ -12,29 +13,9 @@ interface SectionProps {
 /** One thing that can be set: what it is, what it does, and its controls. */
 export function Section({ kicker, heading, hint, className = '', children }: SectionProps) {
   const headingId = useId();
-  const card = useRef<HTMLElement>(null);
-  const focused = useRef<Element | null>(null);
-
-  // A control that goes away with its own success leaves the keyboard where it was.
-  useLayoutEffect(() => {
-    if (!focused.current || focused.current.isConnected) return;
-    focused.current = null;
-    card.current?.focus();
-  });
-
+  const focus = useKeptFocus<HTMLElement>();
   return (
-    <section
-      ref={card}
-      className={`card ${className}`.trimEnd()}
-      aria-labelledby={headingId}
-      tabIndex={-1}
-      onFocus={(event: FocusEvent) => {
-        focused.current = event.target;
-      }}
-      onBlur={(event: FocusEvent) => {
-        if (event.target.isConnected) focused.current = null;
-      }}
-    >
+    <section className={`card ${className}`.trimEnd()} aria-labelledby={headingId} {...focus}>
       <header>
         {kicker && <p className="soft small">{kicker}</p>}
         <h2 id={headingId}>{heading}</h2>

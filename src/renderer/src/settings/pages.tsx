@@ -9,6 +9,7 @@ import { RoutinesPage } from './routines/RoutinesPage.tsx';
 import type { SubPage } from './SubPages.tsx';
 import { SupportPage } from './support/SupportPage.tsx';
 import type { SettingsTabId } from './tabs.ts';
+import { WechatPage } from './wechat/WechatExperimentPanel.tsx';
 
 /** What stands behind each tab: a page, or several with a tab of their own. A tab without any is not shown yet. */
 export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readonly SubPage[]>>> = {
@@ -25,5 +26,6 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
     },
   ],
   history: <HistoryPage />,
+  experiments: <WechatPage />,
   support: <SupportPage />,
 };

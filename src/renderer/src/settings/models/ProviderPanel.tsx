@@ -3,6 +3,7 @@ import type { ProviderPreset, ProviderTestResult, ProviderView } from '../../../
 import { baseUrlProblem } from '../../../../shared/safeAddresses.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import { bringIntoView } from '../bringIntoView.ts';
 import { settingsApi } from '../settingsApi.ts';
 import { useTexts } from '../shell.ts';
 import { providerCopy, providerDisplayLabel } from './providerCopy.ts';
@@ -19,8 +20,6 @@ const failure = (error: unknown): ProviderTestResult => ({
   ok: false,
   error: { code: 'UNKNOWN', detail: error instanceof Error ? error.message : String(error) },
 });
-
-const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' });
 
 /** Key, address and model of one provider. A typed key goes to main and never comes back. */
 export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: ProviderPanelProps) {

@@ -6,6 +6,7 @@ import { preferenceTexts } from './preferenceTexts.ts';
 import { routineTexts } from './routineTexts.ts';
 import { shellTexts } from './shellTexts.ts';
 import { supportTexts } from './supportTexts.ts';
+import { wechatExperimentTexts } from './wechatTexts.ts';
 
 const textsIn = (language: Language) => ({
   ...shellTexts[language],
@@ -15,6 +16,7 @@ const textsIn = (language: Language) => ({
   history: historyTexts[language],
   routines: routineTexts[language],
   support: supportTexts[language],
+  wechat: wechatExperimentTexts[language],
 });
 export type SettingsTexts = ReturnType<typeof textsIn>;
 
