@@ -18,6 +18,7 @@ import { roundTrip } from './figures/roundTrip.ts';
 import { start } from './figures/start.ts';
 import { openBubble, wordInBubble } from './figures/talk.ts';
 import { lapFrames, lapLoad, lapWork, tossFrames, tossWork } from './figures/travels.ts';
+import { wechatMinute } from './figures/wechatMinute.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
 const figures: Figure[] = [
@@ -30,6 +31,7 @@ const featureFigures: FeatureFigure[] = [
   ...[wordInBubble, openBubble],
   ...gameFrames,
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
+  wechatMinute,
   reminderNight,
   ...[agentNews, linkedMinute, agentHook],
   ...[restScreenDelay, restWalk, footballFrames],

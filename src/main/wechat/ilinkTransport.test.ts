@@ -50,7 +50,7 @@ test('the service hears what it needs, and only the calls of the bot carry its t
   expect([start, poll].map((request) => request?.headers.authorization)).toEqual([undefined, undefined]);
 });
 
-const endless = 'x'.repeat(2_097_153);
+const endless = JSON.stringify({ msgs: [], more: 'x'.repeat(2_097_152) });
 test.each<[what: string, answer: ReturnType<FakeIlink['misbehave']>, code: string, diagnosticCode?: string]>([
   [
     'a page',
@@ -58,7 +58,18 @@ test.each<[what: string, answer: ReturnType<FakeIlink['misbehave']>, code: strin
     'PROTOCOL_RESPONSE_INVALID',
     'updates:root:invalid_type',
   ],
-  ['no end', { body: endless }, 'PROTOCOL_RESPONSE_INVALID', 'updates:root:invalid_type'],
+  [
+    'no end',
+    { headers: { 'Transfer-Encoding': 'chunked' }, body: endless },
+    'PROTOCOL_RESPONSE_INVALID',
+    'updates:root:invalid_type',
+  ],
+  [
+    'an announced flood',
+    { headers: { 'Content-Length': '3000000' }, body: '{' },
+    'PROTOCOL_RESPONSE_INVALID',
+    'updates:root:invalid_type',
+  ],
   [
     'wrong types',
     { body: '{"msgs":[{"item_list":3},{"message_id":0.5}]}' },

@@ -92,19 +92,22 @@ test('each message is answered once, also one whose answer was lost on the way',
 
 test('whoever has written more than the pet remembers, and comes again with all of it, gets no answer twice', async () => {
   waiting = Array.from({ length: 300 }, (_, index) => message(index + 1));
-  const quitting = new AbortController();
   const usual = answer;
-  answer = (text) => {
-    if (text !== '280') return usual(text);
-    quitting.abort();
-    return { kind: 'aborted' };
-  };
-  await service.runFixedReplyOnce(quitting.signal);
-  expect(state).toMatchObject({ syncCursor: 'before' });
+  for (const last of ['280', '300']) {
+    const quitting = new AbortController();
+    answer = (text) => {
+      if (text !== last) return usual(text);
+      quitting.abort();
+      return { kind: 'aborted' };
+    };
+    await service.runFixedReplyOnce(quitting.signal);
+    expect(state).toMatchObject({ syncCursor: 'before' });
+  }
   answer = usual;
   await service.runFixedReplyOnce(new AbortController().signal);
   const all = waiting.map(({ message_id }) => `${message_id}!`);
-  expect(sent).toEqual(all.filter((text) => text !== '280!'));
+  expect(sent).toEqual(all.filter((text) => !['280!', '300!'].includes(text)));
+  expect(state).toMatchObject({ syncCursor: 'after' });
 });
 
 test('a server that answers at once is asked once a second, unless there is news', async () => {
