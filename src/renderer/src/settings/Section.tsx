@@ -6,12 +6,14 @@ interface SectionProps {
   kicker?: string;
   heading: string;
   hint?: string;
+  /** Stands beside the heading. */
+  aside?: ReactNode;
   className?: string;
   children?: ReactNode;
 }
 
 /** One thing that can be set: what it is, what it does, and its controls. */
-export function Section({ kicker, heading, hint, className = '', children }: SectionProps) {
+export function Section({ kicker, heading, hint, aside, className = '', children }: SectionProps) {
   const headingId = useId();
   const focus = useKeptFocus<HTMLElement>();
   return (
@@ -19,6 +21,7 @@ export function Section({ kicker, heading, hint, className = '', children }: Sec
       <header>
         {kicker && <p className="soft small">{kicker}</p>}
         <h2 id={headingId}>{heading}</h2>
+        {aside}
         {hint && <p className="soft">{hint}</p>}
       </header>
       {children}

@@ -1,5 +1,6 @@
 import type { ReactElement } from 'react';
 import { AgentRuntimePanel } from './agents/AgentRuntimePanel.tsx';
+import { ApplicationPanels } from './applications/ApplicationPanels.tsx';
 import { HistoryPage } from './history/HistoryPage.tsx';
 import { ModelsPage } from './models/ModelsPage.tsx';
 import { PetPage } from './pet/PetPage.tsx';
@@ -23,6 +24,11 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
       id: 'agent',
       label: { zh: 'Agent 联动', en: 'Agent Linking' },
       page: <AgentRuntimePanel runtimeIds={['codex']} />,
+    },
+    {
+      id: 'application',
+      label: { zh: '应用联动', en: 'App Linking' },
+      page: <ApplicationPanels />,
     },
   ],
   history: <HistoryPage />,

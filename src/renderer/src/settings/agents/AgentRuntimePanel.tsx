@@ -4,6 +4,7 @@ import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.
 import { Button } from '../../kit/Button.tsx';
 import { useLanguage } from '../../kit/language.tsx';
 import { useLive, usePart } from '../../kit/live.ts';
+import { formatEventTime } from '../management/eventTime.ts';
 import {
   PluginManagementStatus,
   PluginManagementStatuses,
@@ -15,7 +16,7 @@ import { AgentRuntimeCard, activityTones } from './AgentRuntimeCard.tsx';
 import { AgentLinking } from './agentLinking.ts';
 import { runtimeIdOfTarget } from './agentOffers.ts';
 import { agentRuntimePanelTexts } from './agentRuntimePanelTexts.ts';
-import { agentSessionSurfaceLabel, agentTargetNames, formatAgentEventTime } from './agentSessionLabels.ts';
+import { agentSessionSurfaceLabel, agentTargetNames } from './agentSessionLabels.ts';
 import {
   agentActivityLabels,
   agentAvailabilityLabels,
@@ -89,7 +90,7 @@ function TargetDiagnosis(status: AgentRuntimeTargetStatus) {
   const facts = [
     `${texts.diskVersion} · ${installedPluginVersion || '—'} → ${expectedPluginVersion || '—'}`,
     `${texts.loadedVersion} · ${loadedPluginVersions.join(', ') || '—'}`,
-    lastEventAt && `${texts.lastEvent} · ${formatAgentEventTime(lastEventAt, language)}`,
+    lastEventAt && `${texts.lastEvent} · ${formatEventTime(lastEventAt, language)}`,
   ].filter(Boolean);
   return (
     <div className="diagnosis">
@@ -139,7 +140,7 @@ function RecentSessions({ overview, runtimeIds }: PartProps) {
               </span>
               <PluginManagementStatus tone={activityTones[activity]} value={agentActivityLabels[language][activity]} />
               <time className="soft small" dateTime={updatedAt}>
-                {formatAgentEventTime(updatedAt, language)}
+                {formatEventTime(updatedAt, language)}
               </time>
             </li>
           ))}

@@ -30,12 +30,3 @@ function surfaceName(surface: AgentSurface, language: Language): string {
   if (surface in agentTargetNames) return agentTargetNames[surface as AgentSourceId];
   return surface.startsWith('codex_') ? 'Codex' : 'DeepSeek Harness';
 }
-
-const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en-US' };
-
-export function formatAgentEventTime(time: string, language: Language): string {
-  const date = new Date(time);
-  if (Number.isNaN(date.getTime())) return '—';
-  const format = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
-  return date.toLocaleString(locales[language], format);
-}

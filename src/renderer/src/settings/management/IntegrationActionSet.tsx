@@ -5,7 +5,8 @@ export type IntegrationActionId = 'install' | 'update' | 'self-test' | 'open' | 
 interface IntegrationActionSetProps {
   installed: boolean;
   updateAvailable: boolean;
-  busyAction: IntegrationActionId | null;
+  /** A refresh is under way elsewhere on the card. */
+  busyAction: IntegrationActionId | 'refresh' | null;
   busyLabel: string;
   installLabel: string;
   updateLabel: string;
