@@ -4,6 +4,7 @@ import { connectConversation } from './conversation.ts';
 import { connectDesktopArchive } from './desktopArchive.ts';
 import type { FeatureRow } from './featureSteps.ts';
 import { connectInteractionPacks } from './interactionPacks.ts';
+import { connectNativePet } from './nativePet.ts';
 import { connectPersonalReminders } from './personalReminders.ts';
 import { connectProactiveCompanion } from './proactiveCompanion.ts';
 import { connectRestScreen } from './restScreen.ts';
@@ -20,4 +21,5 @@ export const featureRows: readonly FeatureRow[] = [
   { name: 'agentRuntime', connect: connectAgentRuntime },
   { name: 'applicationRuntime', connect: connectApplicationRuntime },
   { name: 'wechat', after: ['conversation'], connect: connectWechat },
+  { name: 'nativePet', connect: connectNativePet },
 ];

@@ -1,0 +1,134 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { z } from 'zod';
+import type { NativePetErrorCode } from '../../shared/nativePets.ts';
+import type { NativePetInstallState } from '../../shared/values.ts';
+import { isMissing, statusOf } from '../base/realFile.ts';
+
+export class NativePetError extends Error {
+  readonly code: NativePetErrorCode;
+
+  constructor(code: NativePetErrorCode) {
+    super(code);
+    this.name = 'NativePetError';
+    this.code = code;
+  }
+}
+
+export const nativePetId = z.string().regex(/^[a-z0-9-]{1,64}$/);
+export const sha256Digest = z.string().regex(/^[0-9a-f]{64}$/);
+export const localFileNames = ['pet.json', 'spritesheet.webp'] as const;
+const names: readonly string[] = localFileNames;
+
+const nativePetManifest = z.object({
+  schemaVersion: z.literal(1),
+  id: nativePetId,
+  displayName: z.string(),
+  description: z.string().optional(),
+  version: z.string(),
+  local: z.object({
+    files: z
+      .array(z.object({ name: z.enum(localFileNames), sha256: sha256Digest }))
+      .length(names.length)
+      .refine((files) => new Set(files.map(({ name }) => name)).size === names.length),
+  }),
+  web: z.object({
+    fileName: z.string().refine((name) => name !== '' && basename(name) === name),
+    sha256: sha256Digest,
+    sizeBytes: z.number().positive(),
+  }),
+});
+export type NativePetManifest = z.infer<typeof nativePetManifest>;
+
+export const sha256 = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
+
+/** The folder of one pet as we deliver it. */
+export class PetPackage {
+  readonly folder: string;
+  readonly manifest: NativePetManifest;
+
+  /** Throws `RESOURCE_MISSING` where there is none, and `RESOURCE_INVALID` for what is no package. */
+  constructor(folder: string) {
+    this.folder = folder;
+    let content: unknown;
+    try {
+      content = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'));
+    } catch {
+      throw new NativePetError('RESOURCE_MISSING');
+    }
+    const { success, data } = nativePetManifest.safeParse(content);
+    if (!success) throw new NativePetError('RESOURCE_INVALID');
+    this.manifest = data;
+  }
+
+  /** All packages in a folder, in the order in which they are offered. */
+  static allIn(root: string): PetPackage[] {
+    let folders: string[];
+    try {
+      const entries = readdirSync(root, { withFileTypes: true });
+      folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+    } catch {
+      return [];
+    }
+    return folders
+      .sort((a, b) => a.localeCompare(b, 'en'))
+      .flatMap((name) => {
+        try {
+          return [new PetPackage(join(root, name))];
+        } catch {
+          return [];
+        }
+      });
+  }
+
+  static load(root: string, petId: string): PetPackage {
+    if (!nativePetId.safeParse(petId).success) throw new NativePetError('RESOURCE_MISSING');
+    const found = new PetPackage(join(root, petId));
+    if (found.manifest.id !== petId) throw new NativePetError('RESOURCE_INVALID');
+    return found;
+  }
+
+  /** What moves into the pets of Codex, exactly as the manifest promises it. */
+  localFiles(): { name: string; bytes: Buffer }[] {
+    return this.manifest.local.files.map(({ name, sha256: digest }) => {
+      const bytes = readOrNothing(join(this.folder, 'local', name));
+      if (!bytes || sha256(bytes) !== digest) throw new NativePetError('RESOURCE_INVALID');
+      return { name, bytes };
+    });
+  }
+
+  /** The picture that the user uploads, or nothing when it is not the promised one. */
+  webAsset(): Buffer | undefined {
+    const { fileName, sha256: digest, sizeBytes } = this.manifest.web;
+    const bytes = readOrNothing(join(this.folder, 'web', fileName));
+    return bytes?.length === sizeBytes && sha256(bytes) === digest ? bytes : undefined;
+  }
+
+  /** How the folder compares in which Codex looks for the pet. */
+  stateOf(installed: string): NativePetInstallState {
+    try {
+      const folder = statusOf(installed);
+      if (!folder) return 'not_installed';
+      if (!folder.isDirectory()) return 'invalid';
+      for (const { name, sha256: digest } of this.manifest.local.files) {
+        const path = join(installed, name);
+        const file = statusOf(path);
+        if (!file) return 'not_installed';
+        if (!file.isFile()) return 'invalid';
+        if (sha256(readFileSync(path)) !== digest) return 'update_available';
+      }
+      return 'current';
+    } catch (error) {
+      return isMissing(error) ? 'not_installed' : 'invalid';
+    }
+  }
+}
+
+function readOrNothing(path: string): Buffer | undefined {
+  try {
+    return readFileSync(path);
+  } catch {
+    return undefined;
+  }
+}
