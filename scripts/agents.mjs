@@ -4,19 +4,38 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Hindrance, root, run, say, setUp } from './setup.mjs';
 
-/** Each lies in a folder of its own, since they are large and none of the project's business. */
+/**
+ * Each lies in a folder of its own, since they are large and none of the project's business.
+ * @type {Record<string, { dependencies: Record<string, string>, pnpm?: object }>}
+ */
 const agents = {
-  codex: { '@openai/codex': '0.177.4' },
+  codex: { dependencies: { '@openai/codex': '0.177.4' } },
+  // DeepSeek Harness manages its plugins with it.
+  pnpm: { dependencies: { pnpm: '10.20.0' } },
+  dsh: {
+    dependencies: { '@deepseek-ai/dsh': '0.1.0-rc.8' },
+    pnpm: {
+      // With newer ones its server ends at its start.
+      overrides: {
+        '@deepseek-ai/cordis': '4.0.1',
+        '@deepseek-ai/cordis-plugin-hmr': '1.0.16',
+        '@deepseek-ai/cordis-plugin-loader': '1.0.2',
+        '@deepseek-ai/cordis-plugin-timer': '1.1.3',
+        '@deepseek-ai/cordis-plugin-include': '1.0.6',
+        '@deepseek-ai/cordis-plugin-group': '1.0.1',
+      },
+    },
+  },
 };
 
 const tests = [
-  ['src/main/agentRuntime/codexAdapter.test.ts'],
+  ['src/main/agentRuntime/codexAdapter.test.ts', 'src/main/agentRuntime/dshAdapter.test.ts'],
   ['--config', 'test/vitest.config.ts', 'test/agents.test.ts'],
 ];
 
 await run(async () => {
   setUp('desktop', 'virtualScreen', 'tests');
-  for (const [name, dependencies] of Object.entries(agents)) fetchAgent(join(root, 'out/agents', name), dependencies);
+  for (const [name, manifest] of Object.entries(agents)) fetchAgent(join(root, 'out/agents', name), manifest);
   const env = { ...process.env, VANTREL_REAL_AGENTS: '1' };
   const failed = tests.filter((files) => {
     return spawnSync('vitest', ['run', ...files], { cwd: root, env, stdio: 'inherit' }).status !== 0;
@@ -24,15 +43,16 @@ await run(async () => {
   return failed.length ? 1 : 0;
 });
 
-/** @param {string} folder @param {Record<string, string>} dependencies */
-function fetchAgent(folder, dependencies) {
-  const manifest = JSON.stringify({ private: true, dependencies });
+/** @param {string} folder @param {typeof agents[string]} agent */
+function fetchAgent(folder, agent) {
+  const manifest = JSON.stringify({ private: true, ...agent });
   const record = join(folder, 'fetched.json');
   if (existsSync(record) && readFileSync(record, 'utf8') === manifest) return;
-  say(`Fetching ${Object.keys(dependencies).join(' ')}`);
+  say(`Fetching ${Object.keys(agent.dependencies).join(' ')}`);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'package.json'), manifest);
-  const { status } = spawnSync('npm', ['install', '--ignore-scripts', '--loglevel=error'], {
+  const installer = agent.pnpm ? join(folder, '../pnpm/node_modules/.bin/pnpm') : 'npm';
+  const { status } = spawnSync(installer, ['install', '--ignore-scripts', '--loglevel=error'], {
     cwd: folder,
     stdio: 'inherit',
   });

@@ -39,6 +39,15 @@ export async function build(): Promise<void> {
       minifySyntax: true,
     }),
     esbuild({
+      entryPoints: { 'dsh-observer': join(root, 'src/main/agentRuntime/dshObserver/index.ts') },
+      outdir: join(out, 'hooks'),
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+      minifySyntax: true,
+    }),
+    esbuild({
       entryPoints: [join(root, 'src/shell/linux-host/index.ts')],
       outfile: join(out, 'host/index.js'),
       bundle: true,

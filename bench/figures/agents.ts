@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { lifecycleHookScript } from '../../src/main/agentRuntime/hookMarketplace.ts';
 import { integrations } from '../../src/main/agentRuntime/integrations.ts';
 import { sampleEvent } from '../../src/main/agentRuntime/sampleEvent.ts';
-import { writeCodexStandIn } from '../../test/harness/codexStandIn.ts';
+import { writeStandIn } from '../../test/harness/standIn.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { workWithChildrenOf } from '../processes.ts';
 import { percentile } from '../repeat.ts';
@@ -17,7 +17,7 @@ const program = join(import.meta.dirname, '../../out/hooks/lifecycle-hook.cjs');
 /** A pet on a machine with Codex, which the user may link. */
 async function withCodex(measure: (subject: Subject, link: () => Promise<void>) => Promise<number>): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-codex-'));
-  const subject = await choosePet({ VANTREL_E2E_CODEX_COMMAND: writeCodexStandIn(folder) });
+  const subject = await choosePet({ VANTREL_E2E_CODEX_COMMAND: writeStandIn(folder, 'codex') });
   try {
     await subject.start();
     return await measure(subject, async () => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { startFakeProvider } from '../fakes/provider.ts';
-import { writeCodexStandIn } from './codexStandIn.ts';
+import { writeStandIn } from './standIn.ts';
 
 const root = join(import.meta.dirname, '../..');
 /** `npm run agents` has fetched the real tools. All other tests speak with stand-ins that say the same. */
@@ -29,9 +29,21 @@ export async function startCodex(): Promise<AgentTool> {
     const home = { '.codex/config.toml': `model = "m"\nmodel_provider = "near"\n${near}` };
     return { command: join(root, 'out/agents/codex/node_modules/.bin/codex'), home, work };
   }
-  const folder = mkdtempSync(join(tmpdir(), 'codex-command-'));
+  return { command: standInFor('codex'), home: {}, work };
+}
+
+function standInFor(agent: 'codex' | 'dsh'): string {
+  const folder = mkdtempSync(join(tmpdir(), `${agent}-command-`));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  return { command: writeCodexStandIn(folder), home: {}, work };
+  return writeStandIn(folder, agent);
+}
+
+/** The `dsh` command, and a search path on which it finds what it needs. */
+export function findDsh(): { command: string; path: string } {
+  const path = process.env.PATH ?? '';
+  if (!areAgentsReal) return { command: standInFor('dsh'), path };
+  const programs = (name: string) => join(root, `out/agents/${name}/node_modules/.bin`);
+  return { command: join(programs('dsh'), 'dsh'), path: `${programs('pnpm')}:${path}` };
 }
 
 const usage = {

@@ -1,0 +1,201 @@
+import { lstatSync, unlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { type DshWebPetId, dshPluginName, isDshWebPetId } from '../../shared/dshBridge.ts';
+import { asRecord } from '../../shared/json.ts';
+import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
+import { statusOf } from '../base/realFile.ts';
+import { SerialQueue } from '../base/serialQueue.ts';
+import { mendSwap, swapFolder } from '../base/swapFolder.ts';
+import { type AgentConnectionResult, type AgentRuntimeAdapter, agentRuntimeError } from './adapter.ts';
+import { type Machine, type ResolveCommand, runtimeCommandEnvironment } from './commandLookup.ts';
+import {
+  checkDshPluginBundle,
+  type DshPrograms,
+  ensureDshBridgeToken,
+  readDshSelectedPetId,
+  writeDshPluginBundle,
+} from './dshBundle.ts';
+import { DshHeartbeat, type DshHeartbeatGiven } from './dshHeartbeat.ts';
+
+/** What earlier versions of the pet have put in. */
+const legacyDshObserverPackages = ['@vantrel/dsh-agent-runtime-observer'];
+const limits = {
+  version: { timeLimitMs: 5000, outputLimitBytes: 1_048_576 },
+  change: { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 },
+  list: { timeLimitMs: 10_000, outputLimitBytes: 1_048_576 },
+};
+
+export interface DshAdapterGiven extends DshHeartbeatGiven {
+  /** DeepSeek Harness links to this folder, and does not start without it. */
+  bundleDirectory: string;
+  petResourceRoot: () => string;
+  readPrograms: () => DshPrograms;
+  machine: Machine;
+  tools: Pick<OutsideTools, 'run'>;
+  resolveCommand: ResolveCommand;
+}
+
+/** Links DeepSeek Harness: our plugin in its server and its page, and the line to it. */
+export class DshAdapter implements AgentRuntimeAdapter {
+  readonly #given: DshAdapterGiven;
+  readonly #heartbeat: DshHeartbeat;
+  /** Two that change the plugin at once would end with half of each. */
+  readonly #changes = new SerialQueue();
+
+  constructor(given: DshAdapterGiven) {
+    this.#given = given;
+    this.#heartbeat = new DshHeartbeat(given);
+    try {
+      mendSwap(given.bundleDirectory);
+    } catch {
+      // The next installation tells what is wrong with the folder.
+    }
+  }
+
+  install(): Promise<AgentConnectionResult> {
+    return this.#link();
+  }
+
+  update(): Promise<AgentConnectionResult> {
+    return this.#link();
+  }
+
+  async installPet(petId: string): Promise<AgentConnectionResult> {
+    if (!isDshWebPetId(petId)) throw new Error('DSH_WEB_PET_INVALID');
+    return this.#link(petId);
+  }
+
+  resume(): Promise<AgentConnectionResult> {
+    return this.#connect(async () => {});
+  }
+
+  async pause(): Promise<void> {
+    this.#heartbeat.stop();
+  }
+
+  async selfTest(): Promise<void> {
+    checkDshPluginBundle(this.#given.bundleDirectory);
+  }
+
+  uninstall(): Promise<void> {
+    this.#heartbeat.stop();
+    return this.#changes.run(async () => {
+      const command = this.#given.resolveCommand('dsh');
+      await this.#remove(command, dshPluginName);
+      await this.#removeLegacy(command);
+    });
+  }
+
+  async shutdown(): Promise<void> {
+    this.#heartbeat.stop();
+  }
+
+  #link(petId?: DshWebPetId): Promise<AgentConnectionResult> {
+    return this.#connect((command) =>
+      this.#changes.run(async () => {
+        await this.#installBundle(command, petId);
+        await this.#removeLegacy(command);
+      }),
+    );
+  }
+
+  async #connect(prepare: (command: string) => Promise<void>): Promise<AgentConnectionResult> {
+    const { stops } = this.#heartbeat;
+    const command = this.#given.resolveCommand('dsh');
+    const version = (await this.#run(command, ['--version'], limits.version)).trim().slice(0, 80) || null;
+    await prepare(command);
+    const connected = await this.#heartbeat.exchange();
+    // Paused meanwhile, it stays so.
+    if (stops === this.#heartbeat.stops) this.#heartbeat.start();
+    return { version, connected };
+  }
+
+  /** DeepSeek Harness finds the old plugin or the new one, whole, whatever happens on the way. */
+  async #installBundle(command: string, petId?: DshWebPetId): Promise<void> {
+    const { bundleDirectory, petResourceRoot, readPrograms, tokenPath } = this.#given;
+    const isFirst = statusOf(bundleDirectory) === undefined;
+    let failure: unknown;
+    const build = (folder: string) => {
+      try {
+        ensureDshBridgeToken(tokenPath);
+        const chosen = petId ?? readDshSelectedPetId(bundleDirectory);
+        writeDshPluginBundle(folder, { petId: chosen, petResourceRoot: petResourceRoot(), programs: readPrograms() });
+      } catch (error) {
+        // A missing file of ours is no missing tool.
+        throw agentRuntimeError('START_FAILED', String(error));
+      }
+    };
+    const settle = async () => {
+      try {
+        await this.#plugin(command, 'add', bundleDirectory);
+      } catch (error) {
+        failure = error;
+        // As long as DeepSeek Harness looks for the folder, the folder stays.
+        if (isFirst && !(await this.#isRemoved(command, dshPluginName))) return;
+        throw error;
+      }
+    };
+    await swapFolder(bundleDirectory, build, { settle });
+    if (failure) throw failure;
+  }
+
+  #isRemoved(command: string, name: string): Promise<boolean> {
+    return this.#remove(command, name).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Fails only when the package is still there, or may be. */
+  async #remove(command: string, name: string): Promise<void> {
+    try {
+      await this.#plugin(command, 'remove', name);
+    } catch (error) {
+      const profiles = await this.#profiles(command).catch(() => undefined);
+      if (!profiles || profiles.some(({ dependencies }) => name in dependencies)) throw error;
+    }
+  }
+
+  async #removeLegacy(command: string): Promise<void> {
+    try {
+      for (const { path, dependencies, unsavedDependencies } of await this.#profiles(command)) {
+        for (const name of legacyDshObserverPackages) {
+          if (name in dependencies) await this.#plugin(command, 'remove', name);
+          const link = join(path, 'node_modules', ...name.split('/'));
+          if (unsavedDependencies[name] && lstatSync(link).isSymbolicLink()) unlinkSync(link);
+        }
+      }
+    } catch {
+      // It does no harm.
+    }
+  }
+
+  async #profiles(command: string) {
+    const list: unknown = JSON.parse(
+      await this.#run(command, ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'], limits.list),
+    );
+    return (Array.isArray(list) ? list : []).map(asRecord).flatMap((profile) => {
+      if (typeof profile?.path !== 'string') return [];
+      const { path, dependencies, unsavedDependencies } = profile;
+      return [
+        { path, dependencies: asRecord(dependencies) ?? {}, unsavedDependencies: asRecord(unsavedDependencies) ?? {} },
+      ];
+    });
+  }
+
+  async #plugin(command: string, ...words: string[]): Promise<void> {
+    try {
+      await this.#run(command, ['plugin', '--profile', 'web', ...words], limits.change);
+    } catch (error) {
+      const said = error instanceof ToolError ? `${error.output}${error.complaints}` : '';
+      if (!/pnpm not found on PATH/i.test(said)) throw error;
+      throw agentRuntimeError('DEPENDENCY_UNAVAILABLE', 'DSH_PLUGIN_DEPENDENCY_UNAVAILABLE');
+    }
+  }
+
+  #run(command: string, words: readonly string[], given: { timeLimitMs: number; outputLimitBytes: number }) {
+    const { tools, machine } = this.#given;
+    const environment = { PATH: runtimeCommandEnvironment(command, machine).PATH };
+    return tools.run(command, words, { ...given, environment });
+  }
+}

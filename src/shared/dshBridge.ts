@@ -1,0 +1,156 @@
+/**
+ * What the pet on the desktop, the observer inside DeepSeek Harness and the small pet in its page tell each other. All of
+ * it goes over one address on this machine.
+ */
+
+import type { AgentActivity, AgentRuntimeEventIntegration, DshWebPetReport } from './agentRuntime.ts';
+import { asRecord } from './json.ts';
+import { defaultPetNames, type PetAction, petActions } from './values.ts';
+
+export const dshPluginName = '@vantrel/dsh-vantrel-pal';
+export const bridgeEndpoint = '/vantrel-pal/agent-runtime';
+export const webPetAssetEndpoint = '/vantrel-pal/pets';
+export const webPetProtocolVersion = 2;
+export const nativePetSnapshotSchemaVersion = 2;
+export const actionProtocolVersion = 1;
+
+/** The pet on the desktop proves with the first who it is, a page with the second. */
+export const bridgeTokenHeader = 'x-vantrel-agent-runtime-token';
+export const uiCapabilityHeader = 'x-vantrel-ui-capability';
+/** Whoever said nothing for this long is gone. Both say something every five seconds. */
+export const presenceLimitMs = 12_000;
+export const presenceIntervalMs = 5000;
+export const actionsAtOnce = 16;
+export const sessionsAtOnce = 32;
+
+export const dshWebPetIds = ['mossbell', 'brindelkit'] as const;
+export type DshWebPetId = (typeof dshWebPetIds)[number];
+export const defaultDshWebPetId: DshWebPetId = 'mossbell';
+export const dshWebPetCatalog: Readonly<Record<DshWebPetId, { displayName: string; version: string }>> = {
+  mossbell: { displayName: defaultPetNames.mossbell, version: '1.0.0' },
+  brindelkit: { displayName: defaultPetNames.brindel, version: '1.0.0' },
+};
+
+const includes = <Value>(values: readonly Value[], value: unknown): value is Value =>
+  (values as readonly unknown[]).includes(value);
+export const isDshWebPetId = (id: unknown): id is DshWebPetId => includes(dshWebPetIds, id);
+export const isPetAction = (action: unknown): action is PetAction => includes(petActions, action);
+/** A whole number from 0 on, such as a time or a place in a row. */
+export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+export const isActionId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9-]{1,80}$/.test(id);
+
+// ------------------------------------------------------------- what the agent is doing
+
+export const nativePetPhases = [
+  'idle',
+  'received',
+  'working',
+  'tooling',
+  'needs_input',
+  'recovering',
+  'completed',
+  'failed',
+  'cancelled',
+] as const;
+export type NativePetPhase = (typeof nativePetPhases)[number];
+export const isNativePetPhase = (phase: unknown): phase is NativePetPhase => includes(nativePetPhases, phase);
+
+export interface NativePetTransition {
+  id: string;
+  kind: 'phase_changed';
+  phase: NativePetPhase;
+  occurredAt: string;
+}
+
+export interface PhaseCounts {
+  running: number;
+  needsInput: number;
+  ready: number;
+  blocked: number;
+}
+
+/** As what a session counts in a summary. Idle and cancelled ones do not. */
+export const countedAs: Readonly<Partial<Record<NativePetPhase, keyof PhaseCounts>>> = {
+  received: 'running',
+  working: 'running',
+  tooling: 'running',
+  recovering: 'running',
+  needs_input: 'needsInput',
+  completed: 'ready',
+  failed: 'blocked',
+};
+
+export interface NativePetPhaseSnapshot {
+  schemaVersion: typeof nativePetSnapshotSchemaVersion;
+  foreground: {
+    sessionKey: string;
+    phase: NativePetPhase;
+    /** Derived: the page did not say which session it shows. */
+    confidence: 'verified' | 'derived';
+    updatedAt: string;
+  } | null;
+  summary: PhaseCounts;
+  transition: NativePetTransition | null;
+}
+
+// -------------------------------------------------------- the observer and the desktop pet
+
+export type DshWebPetProof = Omit<DshWebPetReport, 'checkedAt'>;
+
+export function isDshWebPetProof(value: unknown): value is DshWebPetProof {
+  const { protocolVersion, petId, version, clientLoaded, visible } = asRecord(value) ?? {};
+  return (
+    protocolVersion === webPetProtocolVersion &&
+    isDshWebPetId(petId) &&
+    typeof version === 'string' &&
+    version.length <= 40 &&
+    typeof clientLoaded === 'boolean' &&
+    typeof visible === 'boolean' &&
+    (clientLoaded || !visible)
+  );
+}
+
+/** The user wants the pet on the desktop to do something. */
+export interface DshPetActionRequest {
+  requestId: string;
+  action: PetAction;
+  requestedAt: string;
+}
+
+export function isDshPetActionRequest(value: unknown): value is DshPetActionRequest {
+  const { requestId, action, requestedAt } = asRecord(value) ?? {};
+  return isActionId(requestId) && isPetAction(action) && typeof requestedAt === 'string' && requestedAt.length <= 40;
+}
+
+interface ObserverIdentity extends AgentRuntimeEventIntegration {
+  schemaVersion: 1;
+  observer: true;
+  installationId: string;
+  instanceId: string;
+  vantrelConnected: boolean;
+  activity: AgentActivity;
+  nativePet: NativePetPhaseSnapshot;
+  actionProtocolVersion: typeof actionProtocolVersion;
+}
+
+export interface DshHeartbeatReply extends ObserverIdentity {
+  webPet: DshWebPetProof;
+  actions: DshPetActionRequest[];
+}
+
+// ------------------------------------------------------------------ the observer and a page
+
+export interface DshBridgeSnapshot extends ObserverIdentity {
+  webPetProtocolVersion: typeof webPetProtocolVersion;
+  petId: DshWebPetId;
+  petName: string;
+  petVersion: string;
+  petAssetUrl: string;
+  /** With it a page may speak. Only pages on this machine learn it. */
+  uiCapability: string | null;
+  lastAcknowledgedActionId: string | null;
+}
+
+export type DshUiActionResult =
+  | { schemaVersion: 1; accepted: true; requestId: string }
+  | { schemaVersion: 1; accepted: false; reason: 'VANTREL_UNAVAILABLE' | 'TAB_STALE' | 'RATE_LIMITED' };
