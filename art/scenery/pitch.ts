@@ -45,8 +45,8 @@ export function pitch(): string {
   const glow = (x: number, colour: string) =>
     [1, 0.7, 0.42].map((part) => oval(x, 985, 560 * part, 130 * part, `fill="${colour}" opacity="0.06"`)).join('');
   const grain = Array.from(
-    { length: 2600 },
-    () => `M${Math.round(between(0, width))} ${Math.round(between(0, height))}h2`,
+    { length: 700 },
+    () => `M${Math.round(between(0, width))} ${Math.round(between(0, height))}h3`,
   );
   return picture(
     width,
@@ -64,7 +64,7 @@ export function pitch(): string {
       straight(`0 ${horizon + 22} ${width} ${horizon + 22}`, chalk, 4),
       floodlight(middle - 400, 470) + floodlight(middle + 400, 470),
       glow(middle - 690, '#bdf2a8') + glow(middle + 690, '#b6a6d8'),
-      `<path d="${grain.join('')}" stroke="#fff6e6" stroke-width="1.6" opacity="0.05"/>`,
+      `<path d="${grain.join('')}" stroke="#fff6e6" stroke-width="2" opacity="0.06"/>`,
     ].join(''),
   );
 }

@@ -132,12 +132,12 @@ export function midground(): string {
 }
 
 /** Where the track begins, from the top of its picture. */
-const trackTop = 400;
+const trackTop = 366;
 
 function lamp(x: number, foot: number): string {
-  const [headX, headY] = [x + 46, foot - 268];
-  const post = put('0 -4 0 -250! 12 -280 46 -288', x, foot);
-  const glow = shape('104 0.1 70 0.14 40 0.2');
+  const [headX, headY] = [x + 46, foot - 246];
+  const post = put('0 -4 0 -228! 12 -258 46 -266', x, foot);
+  const glow = shape('92 0.1 64 0.14 38 0.2');
   return [
     stroke(post, ink, 17),
     stroke(post, '#6d5a8c', 7),
@@ -190,7 +190,7 @@ function goal(x: number, foot: number): string {
 
 /** Grass, the lanes, and what stands beside them. */
 export function track(): string {
-  const height = 640;
+  const height = 606;
   const between = chance(41);
   const chalk = '#e3a08b';
   const lanes = [0, 46, 98, 158].map((down) => box(-10, trackTop + 14 + down, around + 20, 4 + down / 60, chalk));
@@ -217,9 +217,9 @@ export function track(): string {
   ]);
 }
 
-/** Grass close to the eye, dark, so that words can be read on it. */
+/** Grass close to the eye. The page goes on with its dark colour below, where words are to be read. */
 export function foreground(): string {
-  const height = 210;
+  const height = 126;
   const between = chance(77);
   const dark = '#1a3d49';
   const blades = (count: number, colour: string) =>

@@ -42,6 +42,7 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
         </div>
       )}
       {layer('foreground')}
+      <div className="meadow" style={{ height: Math.round(layers.foreground.raised * scale) }} />
     </div>
   );
 }

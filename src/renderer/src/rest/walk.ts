@@ -31,8 +31,8 @@ export class WalkTime extends Live<number> {
 export const layers = {
   distant: { periodMs: 240_000, height: 285, raised: 400 },
   midground: { periodMs: 90_000, height: 285, raised: 395 },
-  track: { periodMs: 30_000, height: 640, raised: 80 },
-  foreground: { periodMs: 18_000, height: 210, raised: 0 },
+  track: { periodMs: 30_000, height: 606, raised: 80 },
+  foreground: { periodMs: 18_000, height: 126, raised: 84 },
 } as const;
 export type LayerName = keyof typeof layers;
 
