@@ -101,3 +101,11 @@ test('when the pet is quit in the middle of several messages, the next start ans
   expect(repliesTo('context-1')).toHaveLength(1);
   expect(repliesTo('context-2')).toEqual([]);
 });
+
+test('without a secret store nobody is asked to scan anything', async () => {
+  desktop.safeStorage.available = false;
+  await expect.poll(async () => (await status()).state).toBe('disconnected');
+  const begun = await (await openSettings()).invoke('wechatExperiment:beginPairing', { consentVersion: 2 });
+  expect(begun).toMatchObject({ ok: false, errorCode: 'SAFE_STORAGE_UNAVAILABLE', status: { state: 'error' } });
+  expect(ilink.requests).toEqual([]);
+});

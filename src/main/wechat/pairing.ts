@@ -41,6 +41,8 @@ export class WechatPairing {
 
   /** What is to be scanned, and until when. Only after the user has agreed. */
   async begin(signal: AbortSignal): Promise<{ qrCodeUrl: string; expiresAt: number }> {
+    // Better now than when the phone has confirmed.
+    await this.#stateStore.requireSafeStorage();
     const { qrCode, qrCodeUrl } = await this.#transport.startPairing(signal);
     const now = this.#clock.now();
     const expiresAt = now + wechatQrValidityMs;

@@ -109,9 +109,11 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     return this.#act(() => this.#stop());
   }
 
-  /** The connection stays as it is stored. */
-  shutdown(): Promise<void> {
-    return this.#act(() => this.#endLoop());
+  /** The connection stays as it is stored. Nobody waits for an action that waits for the user. */
+  async shutdown(): Promise<void> {
+    this.#pairingWork.abort();
+    await this.#poll;
+    await this.#endLoop();
   }
 
   /** Waits for its turn. Whatever still waits for WeChat to pair us ends first. */

@@ -31,7 +31,9 @@ const path = (name: string) => join(directory, name);
 
 test('the connection is sealed, and the version before it stands in for one that is gone or damaged', async () => {
   const store = open();
+  storage.available = false;
   expect(await store.load()).toEqual({ status: 'missing' });
+  storage.available = true;
   await store.save(state);
   await store.save(next);
   expect(readdirSync(directory).sort()).toEqual(['connection.json', 'connection.json.bak']);

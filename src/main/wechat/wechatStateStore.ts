@@ -84,20 +84,26 @@ export class WechatStateStore {
     });
   }
 
-  /** Never throws. */
+  /** Never throws. Who is not connected is asked for no password. */
   async load(): Promise<WechatStateLoadResult> {
+    if (!this.#file.exists()) return { status: 'missing' };
     try {
-      await this.#vault.requireSafeStorage();
+      await this.requireSafeStorage();
       return await this.#loadStored();
     } catch (error) {
       return { status: 'locked', reason: reasonOf(error, 'corrupt-state') };
     }
   }
 
+  /** The system may ask the user to open its secret store. */
+  requireSafeStorage(): Promise<void> {
+    return this.#vault.requireSafeStorage();
+  }
+
   async save(state: WechatConnectionState): Promise<void> {
     const checked = connectionState.safeParse(state);
     if (!checked.success) throw new WechatStateError('corrupt-state');
-    await this.#vault.requireSafeStorage();
+    await this.requireSafeStorage();
     this.#write(await this.#seal(checked.data));
   }
 
@@ -123,7 +129,7 @@ export class WechatStateStore {
   }
 
   async #loadStored(): Promise<WechatStateLoadResult> {
-    let failure: unknown;
+    let failure: unknown = new WechatStateError('corrupt-state');
     for (const { read, isBackup } of this.#file.versions()) {
       try {
         const { state, envelope, rewrapped } = await this.#decrypt(read());
@@ -134,8 +140,7 @@ export class WechatStateStore {
         if (['safe-storage-unavailable', 'write-failed'].includes(reasonOf(error, 'corrupt-state'))) break;
       }
     }
-    if (failure) throw failure;
-    return { status: 'missing' };
+    throw failure;
   }
 
   async #decrypt(envelope: WechatConnectionEnvelope) {
