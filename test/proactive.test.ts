@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { petWindowSizes } from '../src/shared/characterPlace.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { OtherTime } from './harness/otherTime.ts';
@@ -83,21 +84,29 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
 test('every tap is answered with new words until all were said, also over a restart', async () => {
   const pet = await startPet();
   const heard = new Set<string>();
-  const tap = async () => {
+  /** The pet stays where it is while its window grows and shrinks around it. */
+  const tapTwelveTimes = async () => {
     const page = await pet.window('pet');
-    await page.click({ css: '.pet-drag' });
-    const words = await until('new words', async () => {
-      const said = await page.evaluate<string | null>(
-        `document.querySelector('[data-bubble-kind="tap"] .bubble-scroll')?.textContent ?? null`,
-      );
-      return said !== null && !heard.has(said) && said;
-    });
-    heard.add(words);
+    await page.pointAt({ css: '.pet-drag' });
+    for (const end = heard.size + 12; heard.size < end; ) {
+      // Two quick ones would begin a game.
+      await pause(700);
+      await until('the pet to take the mouse', () => page.takesMouse());
+      await pet.hand.click();
+      const words = await until('new words', async () => {
+        const said = await page.evaluate<string | null>(
+          `document.querySelector('[data-bubble-kind="tap"] .bubble-scroll')?.textContent ?? null`,
+        );
+        return said !== null && !heard.has(said) && said;
+      });
+      heard.add(words);
+      await until('room for them', async () => (await page.bounds()).height > petWindowSizes.compact.height);
+    }
   };
-  for (let taps = 0; taps < 12; taps++) await tap();
+  await tapTwelveTimes();
   await pet.quit();
   await pet.start();
   await pet.hush();
-  for (let taps = 0; taps < 12; taps++) await tap();
+  await tapTwelveTimes();
   expect(heard.size).toBe(24);
 });
