@@ -9,6 +9,8 @@ import { until } from './harness/until.ts';
 
 async function startTired(options: PetOptions = {}) {
   const pet = await startPet(options);
+  // At the first key of a keyboard the desktop binds its shortcuts anew, and would miss this one.
+  await pet.hand.key('Shift_L');
   /** Pressed again too soon, the keys do nothing. */
   const pressKeys = async () => {
     await sleep(700);

@@ -12,6 +12,8 @@ async function atRest(sceneId: string, measure: (pet: Pet, pressedAt: number) =>
   try {
     await pet.start();
     await pet.hush();
+    // At the first key of a keyboard the desktop binds its shortcuts anew, and would miss the next ones.
+    await pet.hand.key('Shift_L');
     await pet.chooseInTray('Settings…');
     const settings = await pet.window('settings');
     const preferences = { mode: 'fixed', fixedSceneId: sceneId, enabledSceneIds: [sceneId] };

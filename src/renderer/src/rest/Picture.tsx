@@ -10,6 +10,19 @@ interface PictureProps extends ComponentProps<'canvas'> {
   isTile?: boolean;
 }
 
+/** Halved until it is nearly as small as wanted: in one step a canvas leaves out most of its points. */
+function shrunk(image: HTMLImageElement, width: number): CanvasImageSource {
+  let source: HTMLImageElement | HTMLCanvasElement = image;
+  while (source.width >= 2 * width) {
+    const half = document.createElement('canvas');
+    half.width = Math.ceil(source.width / 2);
+    half.height = Math.ceil(source.height / 2);
+    half.getContext('2d')?.drawImage(source, 0, 0, half.width, half.height);
+    source = half;
+  }
+  return source;
+}
+
 /**
  * A picture that is drawn once, at the size at which it is seen. Moved over the screen it is only copied, where the
  * browser would scale an image anew for every step.
@@ -22,14 +35,14 @@ export function Picture({ src, width, height, scale, isTile = false, ...rest }: 
     image.onload = () => {
       const context = canvas.current?.getContext('2d');
       if (!context) return;
-      context.imageSmoothingQuality = 'high';
       context.clearRect(0, 0, across, down);
       // Tiles end on whole pixels, where the next one begins.
       const wide = scale ? Math.round(image.width * scale * devicePixelRatio) : across;
       const high = scale ? Math.round(image.height * scale * devicePixelRatio) : down;
       const left = isTile ? 0 : Math.round((across - wide) / 2);
+      const source = shrunk(image, wide);
       for (let x = left; x < (isTile ? across : left + 1); x += wide)
-        context.drawImage(image, x, down - high, wide, high);
+        context.drawImage(source, x, down - high, wide, high);
     };
     image.src = src;
     return () => {
