@@ -3,6 +3,7 @@ import { AgentRuntimePanel } from './agents/AgentRuntimePanel.tsx';
 import { ApplicationPanels } from './applications/ApplicationPanels.tsx';
 import { HistoryPage } from './history/HistoryPage.tsx';
 import { ModelsPage } from './models/ModelsPage.tsx';
+import { NativePetPanel } from './nativePets/NativePetPanel.tsx';
 import { PetPage } from './pet/PetPage.tsx';
 import { PreferencesPage } from './preferences/PreferencesPage.tsx';
 import { RemindersPage } from './reminders/RemindersPage.tsx';
@@ -29,6 +30,11 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
       id: 'application',
       label: { zh: '应用联动', en: 'App Linking' },
       page: <ApplicationPanels />,
+    },
+    {
+      id: 'native',
+      label: { zh: '原生宠物', en: 'Native Pets' },
+      page: <NativePetPanel />,
     },
   ],
   history: <HistoryPage />,
