@@ -154,6 +154,7 @@ export class WechatIlinkTransport {
         signal: cancellation.signal,
         // A redirect could take the token to another host.
         redirect: 'manual',
+        dispatcher: withoutLimits,
       });
       if (!response.ok) throw new WechatTransportError(operation, 'http-error', { status: response.status });
       return await readJson(response);
@@ -167,6 +168,19 @@ export class WechatIlinkTransport {
     }
   }
 }
+
+type Dispatcher = NonNullable<RequestInit['dispatcher']>;
+
+/**
+ * While it waits, `fetch` would look twice a second whether an answer is late by its own limits. That costs more than
+ * all the rest of a quiet hour, and every request here has a timer anyway.
+ */
+const withoutLimits = {
+  dispatch(options, handler) {
+    const usual = Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1')) as Dispatcher;
+    return usual.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler);
+  },
+} as Pick<Dispatcher, 'dispatch'> as Dispatcher;
 
 const baseInfo = { channel_version: wechatChannelVersion, bot_agent: wechatBotAgent };
 
