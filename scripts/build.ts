@@ -4,6 +4,7 @@ import { build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
 import type { WindowRole } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
+import { dshPluginName } from '../src/shared/dshBridge.ts';
 
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
@@ -46,6 +47,23 @@ export async function build(): Promise<void> {
       format: 'esm',
       target: 'node20',
       minifySyntax: true,
+    }),
+    // The page brings React along, and a loader that takes the module as what a function answers.
+    esbuild({
+      entryPoints: { 'dsh-pet': join(root, 'src/renderer/src/dshPet/index.ts') },
+      outdir: join(out, 'hooks'),
+      bundle: true,
+      format: 'cjs',
+      target: 'safari16',
+      external: ['react'],
+      loader: { '.css': 'text' },
+      inject: [join(root, 'src/renderer/src/dshPet/jsx.ts')],
+      tsconfigRaw: { compilerOptions: { jsx: 'react', jsxFactory: 'createElement', jsxFragmentFactory: 'Fragment' } },
+      minifySyntax: true,
+      banner: {
+        js: `__ModuleLoader__.load({ id: '${dshPluginName}', factory: (require) => {\nconst module = { exports: {} };`,
+      },
+      footer: { js: "return Object.assign({ [Symbol.toStringTag]: 'Module' }, module.exports);\n} });" },
     }),
     esbuild({
       entryPoints: [join(root, 'src/shell/linux-host/index.ts')],

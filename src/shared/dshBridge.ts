@@ -5,9 +5,12 @@
 
 import type { AgentActivity, AgentRuntimeEventIntegration, DshWebPetReport } from './agentRuntime.ts';
 import { asRecord } from './json.ts';
+import { type NativePetId, nativePetIds } from './nativePets.ts';
 import { defaultPetNames, type PetAction, petActions } from './values.ts';
 
 export const dshPluginName = '@vantrel/dsh-vantrel-pal';
+/** What earlier versions of the pet have put in. */
+export const legacyDshPluginName = '@vantrel/dsh-agent-runtime-observer';
 export const bridgeEndpoint = '/vantrel-pal/agent-runtime';
 export const webPetAssetEndpoint = '/vantrel-pal/pets';
 export const webPetProtocolVersion = 2;
@@ -23,8 +26,8 @@ export const presenceIntervalMs = 5000;
 export const actionsAtOnce = 16;
 export const sessionsAtOnce = 32;
 
-export const dshWebPetIds = ['mossbell', 'brindelkit'] as const;
-export type DshWebPetId = (typeof dshWebPetIds)[number];
+export const dshWebPetIds = nativePetIds;
+export type DshWebPetId = NativePetId;
 export const defaultDshWebPetId: DshWebPetId = 'mossbell';
 export const dshWebPetCatalog: Readonly<Record<DshWebPetId, { displayName: string; version: string }>> = {
   mossbell: { displayName: defaultPetNames.mossbell, version: '1.0.0' },
@@ -149,6 +152,37 @@ export interface DshBridgeSnapshot extends ObserverIdentity {
   /** With it a page may speak. Only pages on this machine learn it. */
   uiCapability: string | null;
   lastAcknowledgedActionId: string | null;
+}
+
+export interface DshSessionSignal {
+  sessionId: string;
+  running: boolean;
+  pending: boolean;
+  completed: boolean;
+  /** 0: unknown. */
+  updatedAt: number;
+}
+
+export interface DshWebPetPresence {
+  schemaVersion: 1;
+  kind: 'web_pet_presence';
+  petId: DshWebPetId;
+  tabId: string;
+  /** When the user last touched the page; 0 for never. */
+  interactionAt: number;
+  visibility: 'visible' | 'hidden';
+  petVisible: boolean;
+  foregroundSessionId: string | null;
+  sessionSignals: DshSessionSignal[];
+  /** What the page has shown. */
+  acknowledgedTransitionIds: string[];
+}
+
+export interface DshUiActionRequest {
+  schemaVersion: 1;
+  action: PetAction;
+  tabId: string;
+  interactionAt: number;
 }
 
 export type DshUiActionResult =

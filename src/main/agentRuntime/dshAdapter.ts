@@ -1,6 +1,6 @@
 import { lstatSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { type DshWebPetId, dshPluginName, isDshWebPetId } from '../../shared/dshBridge.ts';
+import { type DshWebPetId, dshPluginName, isDshWebPetId, legacyDshPluginName } from '../../shared/dshBridge.ts';
 import { asRecord } from '../../shared/json.ts';
 import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
@@ -17,8 +17,6 @@ import {
 } from './dshBundle.ts';
 import { DshHeartbeat, type DshHeartbeatGiven } from './dshHeartbeat.ts';
 
-/** What earlier versions of the pet have put in. */
-const legacyDshObserverPackages = ['@vantrel/dsh-agent-runtime-observer'];
 const limits = {
   version: { timeLimitMs: 5000, outputLimitBytes: 1_048_576 },
   change: { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 },
@@ -159,11 +157,9 @@ export class DshAdapter implements AgentRuntimeAdapter {
   async #removeLegacy(command: string): Promise<void> {
     try {
       for (const { path, dependencies, unsavedDependencies } of await this.#profiles(command)) {
-        for (const name of legacyDshObserverPackages) {
-          if (name in dependencies) await this.#plugin(command, 'remove', name);
-          const link = join(path, 'node_modules', ...name.split('/'));
-          if (unsavedDependencies[name] && lstatSync(link).isSymbolicLink()) unlinkSync(link);
-        }
+        if (legacyDshPluginName in dependencies) await this.#plugin(command, 'remove', legacyDshPluginName);
+        const link = join(path, 'node_modules', ...legacyDshPluginName.split('/'));
+        if (unsavedDependencies[legacyDshPluginName] && lstatSync(link).isSymbolicLink()) unlinkSync(link);
       }
     } catch {
       // It does no harm.

@@ -54,7 +54,7 @@ test('Codex opens in a terminal, at home, and is told where it runs', async () =
   await expect(launcher().open('codex_cli')).rejects.toMatchObject({ code: 'ENOENT' });
 });
 
-test('DeepSeek Harness is started only when its port is free, and opened when it answers', async () => {
+test('DeepSeek Harness is started only when its port is free, and its page is opened once', async () => {
   program('dsh', 'echo "$1" > "$HOME/said"');
   program('x-terminal-emulator', 'exec "$2"');
   const opened: string[] = [];
@@ -62,7 +62,11 @@ test('DeepSeek Harness is started only when its port is free, and opened when it
   await expect(launcher({ probeDshWeb: async () => 'occupied' }).open('dsh_web')).rejects.toThrow('PORT_IN_USE');
   const answers = ['available', 'available', 'dsh'] as const;
   let asked = 0;
-  await launcher({ openInBrowser, probeDshWeb: async () => answers[asked++] ?? 'dsh' }).open('dsh_web');
+  const ours = launcher({ openInBrowser, probeDshWeb: async () => answers[asked++] ?? 'dsh' });
+  await ours.open('dsh_web');
+  // Its user gets one page, and DeepSeek Harness has opened it.
+  expect(opened).toEqual([]);
+  await ours.open('dsh_web');
   expect(opened).toEqual(['http://127.0.0.1:3080']);
   await vi.waitFor(() => expect(readFileSync(join(home, 'said'), 'utf8')).toBe('web\n'), 20_000);
   const after = (_: number, run: () => void) => {

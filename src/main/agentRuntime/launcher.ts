@@ -47,7 +47,8 @@ export class AgentRuntimeLauncher {
     if (state === 'occupied') throw agentRuntimeError('PORT_IN_USE');
     if (state === 'available') {
       await this.#runInTerminal('dsh_web', resolveCommand('dsh'));
-      await waitForDshWeb(() => probeDshWeb(), clock);
+      // It opens its page by itself.
+      return waitForDshWeb(() => probeDshWeb(), clock);
     }
     await openInBrowser(`http://127.0.0.1:${dshWebPort}`);
   }

@@ -3,6 +3,7 @@ import type { Environment } from '../base/userEnvironment.ts';
 import type { SoftwareProbe } from './adapter.ts';
 import type { CodexMarketplaceSource } from './codexPlugin.ts';
 import { type CommandName, type Machine, type ResolveCommand, resolveRuntimeCommand } from './commandLookup.ts';
+import { dshWebPort, probeDshWebPort } from './dshWeb.ts';
 
 const trimmed = (value: string | undefined) => value?.trim() || undefined;
 
@@ -42,9 +43,12 @@ export function agentStandIns(switches: Environment, machine: Machine, executabl
   });
   const qwenWork = commandFrom('VANTREL_E2E_QWENWORK_COMMAND');
   const workBuddy = trimmed(switches.VANTREL_E2E_WORKBUDDY_VERSION);
+  const dshPort = Number(switches.VANTREL_E2E_DSH_PORT) || dshWebPort;
   return {
     resolveCommand,
+    dshPort,
     software: {
+      dshWeb: () => probeDshWebPort(dshPort),
       ...(qwenWork && {
         qwenWorkSoftware: detected(qwenWork, trimmed(switches.VANTREL_E2E_QWENWORK_VERSION) ?? '0.1.8-e2e'),
       }),

@@ -6,6 +6,7 @@ import { codexHookLauncherPath } from '../agentRuntime/codexLauncher.ts';
 import type { Machine } from '../agentRuntime/commandLookup.ts';
 import { defaultDiscoveryProbes } from '../agentRuntime/discovery/probes.ts';
 import { AgentRuntimeDiscoveryScanner } from '../agentRuntime/discovery/scanner.ts';
+import { DshAdapter } from '../agentRuntime/dshAdapter.ts';
 import { AgentRuntimeLauncher } from '../agentRuntime/launcher.ts';
 import { AgentRuntimeManager } from '../agentRuntime/manager.ts';
 import { agentFolders, agentStandIns, codexPluginOptionsFromEnv } from '../agentRuntime/switches.ts';
@@ -31,8 +32,11 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     environment: userEnvironment(run.environment, scriptSwitches),
   };
   const folders = agentFolders({ home: machine.home, userData: userDataDirectory, isTestRun });
-  const { resolveCommand, software } = agentStandIns(run.testSwitches, machine, executable);
+  const { resolveCommand, dshPort, software } = agentStandIns(run.testSwitches, machine, executable);
   const shared = { machine, tools, resolveCommand, clock: systemClock };
+
+  const readProgram = (name: string) => readFileSync(join(app.getAppPath(), 'out/hooks', name), 'utf8');
+  const dshBundle = join(userDataDirectory, 'agent-runtime/dsh-plugin');
 
   const codex = new CodexAdapter({
     ...shared,
@@ -45,15 +49,26 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
       // The agents of a test run write where that run reads.
       switches: { ...app.scriptModeEnvironment, ...(isTestRun && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
     },
-    readProgram: () => readFileSync(join(app.getAppPath(), 'out/hooks/lifecycle-hook.cjs'), 'utf8'),
+    readProgram: () => readProgram('lifecycle-hook.cjs'),
+  });
+  const dsh = new DshAdapter({
+    ...shared,
+    bundleDirectory: dshBundle,
+    petResourceRoot: () => join(app.getAppPath(), 'resources/native-pets'),
+    readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
+    tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
+    port: dshPort,
+    onBridgeLost: () => manager.handleDshBridgeLost(),
+    onPetAction: (request) => manager.handleDshPetAction(request),
+    onBridgeProof: (status) => manager.handleDshBridgeProof(status),
   });
 
   const probes = defaultDiscoveryProbes({ ...shared, others: software });
   const manager = new AgentRuntimeManager({
     userDataDirectory,
     outboxDirectory: folders.outbox,
-    adapters: { codex },
-    scanner: new AgentRuntimeDiscoveryScanner(probes, join(userDataDirectory, 'agent-runtime/dsh-plugin')),
+    adapters: { codex, dsh },
+    scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
     askToolsAnew: () => probes.askToolsAnew(),
     launcher: new AgentRuntimeLauncher({
       ...shared,

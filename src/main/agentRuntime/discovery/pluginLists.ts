@@ -1,12 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { dshPluginName, legacyDshPluginName } from '../../../shared/dshBridge.ts';
 import { asRecord } from '../../../shared/json.ts';
 import type { PluginProbe } from '../adapter.ts';
 import { integrations } from '../integrations.ts';
 import { brokenPluginProbe, pluginProbe } from './scanner.ts';
 
-const dshPackage = '@vantrel/dsh-vantrel-pal';
-const legacyDshPackage = '@vantrel/dsh-agent-runtime-observer';
 const legacyVersion = '0.0.0-legacy';
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
@@ -47,8 +46,8 @@ export const parseDshPluginList = (output: string): PluginProbe =>
     if (!Array.isArray(list)) return brokenPluginProbe;
     const profile = list.map(asRecord).find((entry) => entry !== undefined);
     const dependencies = asRecord(profile?.dependencies) ?? {};
-    const isLegacy = legacyDshPackage in { ...dependencies, ...asRecord(profile?.unsavedDependencies) };
-    const entry = asRecord(dependencies[dshPackage]);
+    const isLegacy = legacyDshPluginName in { ...dependencies, ...asRecord(profile?.unsavedDependencies) };
+    const entry = asRecord(dependencies[dshPluginName]);
     if (!entry) {
       return isLegacy
         ? { ...pluginProbe('installed'), installedVersion: legacyVersion }

@@ -1,0 +1,147 @@
+import type { Off } from '../../../shared/emitter.ts';
+import { parseJson } from '../../../shared/json.ts';
+import { Live } from '../kit/live.ts';
+import type { Memory } from './preferences.ts';
+
+const key = 'vantrel-pal:overlay-position:v1';
+const margin = 8;
+const dragFrom = 5;
+const smallestSize = { width: 278, height: 42 };
+/** With the pet. */
+const usualHeight = 154;
+
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+type Box = Point & Size;
+
+export interface PlaceState {
+  /** None: the corner where it always is. */
+  position: Point | null;
+  isDragging: boolean;
+  panel: { side: 'above' | 'below'; align: 'right' | 'left'; height: number };
+}
+
+export interface PlaceGiven {
+  memory: Memory;
+  page: () => Size;
+  /** None while it cannot be measured. */
+  measure: () => Box | undefined;
+  /** Tells when the page has another size. */
+  onResize: (listener: () => void) => Off;
+  /** Tells when another tab has stored something under a key, or all is gone. */
+  onStored: (listener: (key: string | null) => void) => Off;
+}
+
+function readPosition(memory: Memory): Point | null {
+  const { x, y } = (parseJson(memory.read(key) ?? '') ?? {}) as Partial<Point>;
+  return Number.isFinite(x) && Number.isFinite(y) ? { x: Number(x), y: Number(y) } : null;
+}
+
+/** Where a panel of this size finds room beside the overlay. */
+export function placePanel(overlay: Box, page: Size, panel: Size): PlaceState['panel'] {
+  const above = overlay.y - margin;
+  const below = page.height - overlay.y - overlay.height - margin;
+  const side = panel.height <= above || above >= below ? 'above' : 'below';
+  const toLeft = overlay.x + overlay.width - margin;
+  const toRight = page.width - overlay.x - margin;
+  const align = panel.width <= toLeft || toLeft >= toRight ? 'right' : 'left';
+  return { side, align, height: side === 'above' ? above : below };
+}
+
+/** Where in the page the overlay is. All tabs have it at the same place. */
+export class Place extends Live<PlaceState> {
+  readonly #given: PlaceGiven;
+  #press: { at: Point; grip: Point; tap: () => void } | undefined;
+
+  constructor(given: PlaceGiven) {
+    const panel = { side: 'above', align: 'right', height: usualHeight } as const;
+    super({ position: readPosition(given.memory), isDragging: false, panel });
+    this.#given = given;
+  }
+
+  start(): Off {
+    const { onResize, onStored, memory } = this.#given;
+    this.settle();
+    const ends = [
+      onResize(() => this.settle()),
+      onStored((stored) => {
+        if (stored === key || stored === null) this.#set(readPosition(memory));
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Whatever has changed its size: it stays on the page. */
+  settle(): void {
+    if (this.state.position) this.moveTo(this.state.position);
+  }
+
+  moveTo({ x, y }: Point): void {
+    const { page, measure, memory } = this.#given;
+    const { width, height } = measure() ?? smallestSize;
+    const within = (value: number, room: number) => Math.max(margin, Math.min(value, Math.max(margin, room - margin)));
+    const position = { x: within(x, page().width - width), y: within(y, page().height - height) };
+    this.#set(position);
+    memory.write(key, JSON.stringify(position));
+  }
+
+  nudge(x: number, y: number): void {
+    const now = this.#given.measure();
+    if (now) this.moveTo({ x: now.x + x, y: now.y + y });
+  }
+
+  moveToCorner(side: 'left' | 'right'): void {
+    const { page, measure } = this.#given;
+    const { width, height } = measure() ?? { ...smallestSize, height: usualHeight };
+    this.moveTo({ x: side === 'left' ? margin : page().width - width - margin, y: page().height - height - margin });
+  }
+
+  reset(): void {
+    this.#given.memory.write(key, null);
+    this.#set(null);
+  }
+
+  /** A press that does not move is a tap. */
+  press(at: Point, tap: () => void): void {
+    const { x, y } = this.#given.measure() ?? at;
+    this.#press = { at, grip: { x: at.x - x, y: at.y - y }, tap };
+  }
+
+  drag({ x, y }: Point): void {
+    if (!this.#press) return;
+    const { at, grip } = this.#press;
+    if (!this.state.isDragging) {
+      if (Math.hypot(x - at.x, y - at.y) < dragFrom) return;
+      this.become({ ...this.state, isDragging: true });
+    }
+    this.moveTo({ x: x - grip.x, y: y - grip.y });
+  }
+
+  release(isCancelled = false): void {
+    const press = this.#press;
+    const wasDragged = this.state.isDragging;
+    this.#press = undefined;
+    if (wasDragged) this.become({ ...this.state, isDragging: false });
+    else if (!isCancelled) press?.tap();
+  }
+
+  makeRoom(panel: Size): void {
+    const overlay = this.#given.measure();
+    if (!overlay) return;
+    const next = placePanel(overlay, this.#given.page(), panel);
+    if (JSON.stringify(next) !== JSON.stringify(this.state.panel)) this.become({ ...this.state, panel: next });
+  }
+
+  #set(position: Point | null): void {
+    const now = this.state.position;
+    if (now?.x !== position?.x || now?.y !== position?.y) this.become({ ...this.state, position });
+  }
+}

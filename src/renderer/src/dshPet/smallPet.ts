@@ -1,0 +1,289 @@
+import type { Clock } from '../../../shared/clock.ts';
+import {
+  bridgeEndpoint,
+  type DshUiActionRequest,
+  type DshUiActionResult,
+  type DshWebPetPresence,
+  presenceIntervalMs,
+  uiCapabilityHeader,
+  webPetProtocolVersion,
+} from '../../../shared/dshBridge.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import { asRecord } from '../../../shared/json.ts';
+import type { Language, PetAction } from '../../../shared/values.ts';
+import { Live } from '../kit/live.ts';
+import type { Scene } from './film.ts';
+import {
+  canAct,
+  initialStatus,
+  isFresh,
+  nativePetOf,
+  type OverlayStatus,
+  petIdOf,
+  semanticActivityOf,
+  type Transition,
+  transitionOf,
+} from './overlayStatus.ts';
+import { type Memory, type Preferences, readPreferences, storePreferences } from './preferences.ts';
+import { localActionResponses, PhraseBags, type Response, responseTo } from './responses.ts';
+import type { PetTexts } from './texts.ts';
+
+const statusIntervalMs = 1000;
+const patienceMs = 5000;
+const answerForMs = 900;
+const answerSpacingMs = 800;
+const busyForMs = 1000;
+
+type FeedbackText = { [Key in keyof PetTexts]: PetTexts[Key] extends string ? Key : never }[keyof PetTexts];
+
+const refusals = new Map<unknown, FeedbackText>([
+  ['VANTREL_UNAVAILABLE', 'unavailable'],
+  ['TAB_STALE', 'staleTab'],
+  ['RATE_LIMITED', 'rateLimited'],
+] satisfies [Extract<DshUiActionResult, { accepted: false }>['reason'], FeedbackText][]);
+
+/** The sessions that the page lists, and the one that it shows. */
+export type PageSessions = Pick<DshWebPetPresence, 'foregroundSessionId' | 'sessionSignals'>;
+
+export interface SmallPetState extends Preferences {
+  status: OverlayStatus;
+  /** What has changed in the last moments. */
+  news: Transition | undefined;
+  answer: (Transition & { phrase: string }) | undefined;
+  isOpen: boolean;
+  isBusy: boolean;
+  feedback: { text: FeedbackText; isError: boolean } | undefined;
+}
+
+export interface SmallPetGiven {
+  clock: Clock;
+  fetch: typeof fetch;
+  memory: Memory;
+  random: () => number;
+  newId: () => string;
+  language: () => Language;
+  isPageVisible: () => boolean;
+  hasFocus: () => boolean;
+  onVisibility: (listener: () => void) => Off;
+  /** The user has come back to the page, or pressed somewhere. */
+  onInteraction: (listener: () => void) => Off;
+}
+
+/** The small pet in the page: what it knows, what it tells, and how it answers its user. */
+export class SmallPet extends Live<SmallPetState> {
+  readonly #given: SmallPetGiven;
+  readonly #tabId: string;
+  readonly #phrases: PhraseBags;
+  #sessions: PageSessions = { foregroundSessionId: null, sessionSignals: [] };
+  #interactionAt: number;
+  #interactions = 0;
+  #isAsking = false;
+  #lastStatus = '';
+  #lastSaid = '';
+  #saying: Off = () => {};
+  #waitingFor: string | undefined;
+  #answersFrom = 0;
+  /** The news when the answer began. */
+  #newsBefore: string | undefined;
+  #endAnswer: Off = () => {};
+  #endBusy: Off = () => {};
+
+  constructor(given: SmallPetGiven) {
+    super({
+      ...readPreferences(given.memory),
+      status: initialStatus,
+      news: undefined,
+      answer: undefined,
+      isOpen: false,
+      isBusy: false,
+      feedback: undefined,
+    });
+    this.#given = given;
+    this.#tabId = given.newId();
+    this.#phrases = new PhraseBags(given.random);
+    this.#interactionAt = given.hasFocus() ? given.clock.now() : 0;
+  }
+
+  start(): Off {
+    const { clock, onVisibility, onInteraction } = this.#given;
+    const ends = [
+      clock.every(statusIntervalMs, () => void this.#look()),
+      onVisibility(() => this.#say()),
+      onInteraction(() => {
+        this.#interactionAt = clock.now();
+        this.#interactions += 1;
+        this.#sayNews();
+      }),
+    ];
+    void this.#look();
+    return () => {
+      for (const end of [...ends, this.#saying, this.#endAnswer, this.#endBusy]) end();
+      this.#lastSaid = '';
+    };
+  }
+
+  get scene(): Omit<Scene, 'isStill'> {
+    const { status, news, answer, level } = this.state;
+    const transition = answer ?? news;
+    const activity = transition?.phase ?? semanticActivityOf(status);
+    return { activity, transition, isStrict: nativePetOf(status) !== undefined, level };
+  }
+
+  /** The buttons for the pets do something. */
+  get canPlay(): boolean {
+    const { localInteraction, crossActions, status } = this.state;
+    return localInteraction || (crossActions && status.vantrelConnected === true && canAct(status));
+  }
+
+  showSessions(sessions: PageSessions): void {
+    this.#sessions = sessions;
+    this.#sayNews();
+  }
+
+  toggle(): void {
+    this.become({ ...this.state, isOpen: !this.state.isOpen });
+  }
+
+  prefer(changes: Partial<Preferences>): void {
+    storePreferences(this.#given.memory, changes);
+    this.become({ ...this.state, ...changes });
+    if (!this.state.localInteraction) this.#stopAnswer();
+    this.#sayNews();
+  }
+
+  touch(): void {
+    this.#answer(responseTo(semanticActivityOf(this.state.status)));
+  }
+
+  async play(action: PetAction): Promise<void> {
+    if (this.state.isBusy) return;
+    const hasAnswered = this.#answer(localActionResponses[action]);
+    const { crossActions, status } = this.state;
+    if (!crossActions) return hasAnswered ? this.#tell('localOnly') : undefined;
+    if (status.vantrelConnected !== true) {
+      return hasAnswered ? this.#tell('localDesktopUnavailable') : this.#tell('unavailable', true);
+    }
+    if (!canAct(status)) return hasAnswered ? this.#tell('localOnly') : this.#tell('upgrade', true);
+    this.become({ ...this.state, isBusy: true, feedback: undefined });
+    try {
+      await this.#ask(action);
+    } catch {
+      this.#tell('retry', true);
+    }
+    this.#endBusy = this.#given.clock.after(busyForMs, () => this.become({ ...this.state, isBusy: false }));
+  }
+
+  async #ask(action: PetAction): Promise<void> {
+    const request: DshUiActionRequest = {
+      schemaVersion: 1,
+      action,
+      tabId: this.#tabId,
+      interactionAt: this.#interactionAt,
+    };
+    const response = await this.#post(request);
+    const { accepted, requestId, reason } = asRecord(await response.json()) ?? {};
+    if (!response.ok || accepted !== true || typeof requestId !== 'string') {
+      return this.#tell(refusals.get(reason) ?? 'retry', true);
+    }
+    this.#waitingFor = requestId;
+    this.#tell('sent');
+  }
+
+  #tell(text: FeedbackText, isError = false): void {
+    this.become({ ...this.state, feedback: { text, isError } });
+  }
+
+  // ------------------------------------------------------------------------- answering at once
+
+  #answer({ phase, pool }: Response): boolean {
+    const { clock, language } = this.#given;
+    const now = clock.now();
+    if (!this.state.localInteraction || now < this.#answersFrom) return false;
+    this.#answersFrom = now + answerSpacingMs;
+    this.#newsBefore = this.state.news?.id;
+    const phrase = this.#phrases.next(language(), pool);
+    const occurredAt = new Date(now).toISOString();
+    this.#endAnswer();
+    this.become({ ...this.state, answer: { id: `local-response-${now}`, phase, occurredAt, phrase } });
+    this.#endAnswer = clock.after(answerForMs, () => this.#stopAnswer());
+    return true;
+  }
+
+  #stopAnswer(): void {
+    this.#endAnswer();
+    if (this.state.answer) this.become({ ...this.state, answer: undefined });
+  }
+
+  // ---------------------------------------------------------------------- hearing the observer
+
+  async #look(): Promise<void> {
+    if (this.#isAsking) return;
+    this.#isAsking = true;
+    try {
+      const signal = AbortSignal.timeout(patienceMs);
+      const response = await this.#given.fetch(bridgeEndpoint, { cache: 'no-store', signal });
+      const text = await response.text();
+      const status: unknown = JSON.parse(text);
+      if (response.ok && asRecord(status)?.observer === true) this.#take(text, status as OverlayStatus);
+    } catch {
+      this.#take('', initialStatus);
+    }
+    this.#isAsking = false;
+  }
+
+  #take(text: string, status: OverlayStatus): void {
+    const transition = transitionOf(status);
+    const news = transition && isFresh(transition, this.#given.clock.now()) ? transition : undefined;
+    const isSame = text === this.#lastStatus && news?.id === this.state.news?.id;
+    this.#lastStatus = text;
+    if (!isSame) this.become({ ...this.state, status, news });
+    if (news && news.id !== this.#newsBefore && ['needs_input', 'failed', 'completed'].includes(news.phase)) {
+      this.#stopAnswer();
+    }
+    if (this.#waitingFor !== undefined && status.lastAcknowledgedActionId === this.#waitingFor) {
+      this.#waitingFor = undefined;
+      this.#tell('actionReceived');
+    }
+    this.#sayNews();
+  }
+
+  // ---------------------------------------------------------------------- telling the observer
+
+  #sayNews(): void {
+    const { status, hidden } = this.state;
+    const { uiCapability, webPetProtocolVersion: version } = status;
+    const what = [transitionOf(status)?.id, this.#interactions, hidden, petIdOf(status), this.#sessions];
+    const said = JSON.stringify([...what, uiCapability, version]);
+    if (said === this.#lastSaid) return;
+    this.#lastSaid = said;
+    this.#say();
+  }
+
+  #say(): void {
+    this.#saying();
+    const { status, hidden } = this.state;
+    if (typeof status.uiCapability !== 'string' || status.webPetProtocolVersion !== webPetProtocolVersion) return;
+    this.#saying = this.#given.clock.after(presenceIntervalMs, () => this.#say());
+    const transition = transitionOf(status);
+    const presence: DshWebPetPresence = {
+      schemaVersion: 1,
+      kind: 'web_pet_presence',
+      petId: petIdOf(status),
+      tabId: this.#tabId,
+      interactionAt: this.#interactionAt,
+      visibility: this.#given.isPageVisible() ? 'visible' : 'hidden',
+      petVisible: !hidden,
+      ...this.#sessions,
+      acknowledgedTransitionIds: transition ? [transition.id] : [],
+    };
+    this.#post(presence).catch(() => {});
+  }
+
+  #post(body: object): Promise<globalThis.Response> {
+    const headers = {
+      'content-type': 'application/json; charset=utf-8',
+      [uiCapabilityHeader]: String(this.state.status.uiCapability),
+    };
+    return this.#given.fetch(bridgeEndpoint, { method: 'POST', headers, body: JSON.stringify(body) });
+  }
+}
