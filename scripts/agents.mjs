@@ -29,7 +29,11 @@ const agents = {
 };
 
 const tests = [
-  ['src/main/agentRuntime/codexAdapter.test.ts', 'src/main/agentRuntime/dshAdapter.test.ts'],
+  [
+    'src/main/agentRuntime/codexAdapter.test.ts',
+    'src/main/agentRuntime/dshAdapter.test.ts',
+    'src/main/nativePet/realCodex.test.ts',
+  ],
   ['--config', 'test/vitest.config.ts', 'test/agents.test.ts'],
 ];
 

@@ -149,6 +149,23 @@ test('killed at any step, Codex still starts, and the own pet is there or can be
   }
 });
 
+test('killed while another pet moves in, there is always one whole restore point', async () => {
+  for (let kills = 0, isKilled = true; isKilled; kills++) {
+    const { managerWith, codex } = newHome(ownPet);
+    await managerWith(hastyDisk).installAndActivate('mossbell');
+    const disk = new MortalDisk(kills);
+    await managerWith(disk)
+      .installAndActivate('brindelkit')
+      .catch(() => {});
+    isKilled = disk.isDead;
+
+    const reborn = managerWith(hastyDisk);
+    const isNew = reborn.overview('brindelkit').package.backupAvailable;
+    expect([kills, await reborn.restore(isNew ? 'brindelkit' : 'mossbell')]).toMatchObject([kills, { ok: true }]);
+    expect(filesIn(codex)['pets/mossbell/pet.json']).toBe(isNew ? '{"id":"mossbell"}' : 'my own');
+  }
+});
+
 /** Works but for one step. */
 function diskWithout(failing: number) {
   const taken = { steps: 0 };
