@@ -80,6 +80,9 @@ test('what agents report in a row is told together, the most urgent first', () =
     ['Done', '3 sources', 'ChatGPT App Session B', 'Codex CLI Session C', 'DeepSeek Harness (source unverified)'],
     null,
   ]);
+  news.hearAgents(overview({ runtimes: runtimes({ codex: 'blocked' }) }));
+  news.hearAgents(overview({ ...signal('blocked', 'three'), runtimes: runtimes({ codex: 'blocked' }) }));
+  expect(next()).toEqual(['Blocked', null, 'ChatGPT App Session A']);
   pet.isFree = false;
   news.hearAgents(overview(signal('ready', 'four')));
   pet.isFree = true;

@@ -77,7 +77,11 @@ export function groupAgentRuntimeNotices(events: readonly AgentNoticeEvent[], no
   // Of several reports about the same source the last counts, in the place of the first.
   const latest = new Map(events.map((event) => [noticeSourceIdentity(event), event]));
   return noticeActivities.flatMap((activity) => {
-    const group = [...latest.values()].filter((event) => event.activity === activity).sort(bySurface);
+    const all = [...latest.values()].filter((event) => event.activity === activity);
+    // An agent may change a moment before the session that it changed for is told.
+    const isToldBySession = ({ runtime, source }: AgentNoticeEvent) =>
+      !source && all.some((event) => event.source?.runtime === runtime);
+    const group = all.filter((event) => !isToldBySession(event)).sort(bySurface);
     if (!group.length) return [];
     return {
       id: group.map(({ eventKey }) => eventKey).join('+'),

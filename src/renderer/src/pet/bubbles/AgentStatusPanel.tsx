@@ -51,7 +51,12 @@ function AgentSourceChip({ source }: { source: AgentStatusSource }) {
       <IconBox surface={surface} />
       <span className="agent-status-name">
         {label}
-        {sessionLabel && <span className="soft"> · {sessionLabel}</span>}
+        {sessionLabel && (
+          <>
+            {' · '}
+            <span className="soft">{sessionLabel}</span>
+          </>
+        )}
       </span>
     </span>
   );
