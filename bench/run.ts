@@ -1,6 +1,7 @@
 /** `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are. */
 import type { FeatureFigure, Figure } from './figure.ts';
 import { agentHook, agentNews, linkedMinute } from './figures/agents.ts';
+import { applicationsMinute, fullOutbox } from './figures/applications.ts';
 import { chatMemory } from './figures/chatMemory.ts';
 import { gameFrames } from './figures/games.ts';
 import { historyList } from './figures/historyList.ts';
@@ -34,6 +35,7 @@ const featureFigures: FeatureFigure[] = [
   wechatMinute,
   reminderNight,
   ...[agentNews, linkedMinute, agentHook],
+  ...[applicationsMinute, fullOutbox],
   ...[restScreenDelay, restWalk, footballFrames],
 ];
 

@@ -1,11 +1,12 @@
 import { lstat, open, opendir, unlink } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { parseJson } from '../../shared/json.ts';
 import { isMissing, readSafely } from './realFile.ts';
 
 /** Files of one pass; the others wait for the next. */
 const batchSize = 100;
 const limitBytes = 16_384;
+const looksAtOnce = 16;
 
 export interface WaitingEvent<Event> {
   path: string;
@@ -42,6 +43,13 @@ export interface OutboxOptions<Event> {
   onUnusable?: (folder: string, error: unknown) => void;
 }
 
+interface Found {
+  path: string;
+  name: string;
+  /** When it was written, as far as that counts. */
+  at: number;
+}
+
 interface Folder {
   path: string;
   /** When it changed last, as far as it was looked through with nothing left in it. */
@@ -58,8 +66,8 @@ const mustWait = (error: unknown) =>
 export class Outbox<Event> {
   readonly #options: OutboxOptions<Event>;
   readonly #folders: Folder[];
-  /** Files that were found in the right order, for as long as it takes to read them. */
-  #found: string[] = [];
+  /** Files that were found, for as long as it takes to read them. */
+  #found: Found[] = [];
   /** Events that nobody could take yet. They take no other's place in a pass. */
   readonly #kept = new Set<string>();
   /** What cannot be deleted, such as a folder with the name of an event. */
@@ -110,13 +118,15 @@ export class Outbox<Event> {
           this.#unusable.add(folder.path);
         }
       }
-      if (this.#options.oldestFirst) this.#found = await byAge(this.#found);
+      if (this.#options.oldestFirst) await learnAges(this.#found);
     }
-    return this.#found.splice(0, batchSize);
+    const [next, later] = split(this.#found, batchSize);
+    this.#found = later;
+    return next.map(({ path }) => path);
   }
 
   /** A folder that did not change since it was looked through is not looked through again. */
-  async #list(folder: Folder): Promise<string[]> {
+  async #list(folder: Folder): Promise<Found[]> {
     const { names, oldestFirst = false, refusesLinks = false } = this.#options;
     const state = await lstat(folder.path, { bigint: true }).catch((error) => {
       if (isMissing(error)) return undefined;
@@ -127,16 +137,16 @@ export class Outbox<Event> {
     // Two changes within one tick of the disk's clock look like one: the second look is the one that counts.
     const isUnchanged = folder.seen === state.mtimeNs && state.isDirectory();
     if (isUnchanged && folder.isQuiet) return [];
-    const paths: string[] = [];
+    const found: Found[] = [];
     for await (const { name } of await opendir(folder.path, { bufferSize: 256 })) {
       const path = join(folder.path, name);
       if (!names.test(name) || this.#kept.has(path) || this.#stuck.has(path)) continue;
-      paths.push(path);
-      if (!oldestFirst && paths.length === batchSize) break;
+      found.push({ path, name, at: 0 });
+      if (!oldestFirst && found.length === batchSize) break;
     }
-    folder.isQuiet = isUnchanged && paths.length === 0;
+    folder.isQuiet = isUnchanged && found.length === 0;
     folder.seen = state.mtimeNs;
-    return paths;
+    return found;
   }
 
   async #read(path: string): Promise<WaitingEvent<Event> | undefined> {
@@ -188,13 +198,30 @@ export class Outbox<Event> {
   }
 }
 
-async function byAge(paths: readonly string[]): Promise<string[]> {
-  const files: { path: string; name: string; at: number }[] = [];
-  for (const path of paths) {
-    const state = await lstat(path).catch(() => undefined);
-    if (state) files.push({ path, name: basename(path), at: state.mtimeMs });
+async function learnAges(found: readonly Found[]): Promise<void> {
+  for (let begin = 0; begin < found.length; begin += looksAtOnce) {
+    const some = found.slice(begin, begin + looksAtOnce);
+    // One that has gone meanwhile is as old as any.
+    const learn = async (one: Found) => {
+      one.at = (await lstat(one.path).catch(() => undefined))?.mtimeMs ?? 0;
+    };
+    await Promise.all(some.map(learn));
   }
-  const byText = (a: string, b: string) => (a < b ? -1 : Number(a > b));
-  files.sort((a, b) => a.at - b.at || byText(a.name, b.name) || byText(a.path, b.path));
-  return files.map(({ path }) => path);
+}
+
+const byText = (a: string, b: string) => (a < b ? -1 : Number(a > b));
+const isBefore = (a: Found, b: Found) => (a.at - b.at || byText(a.name, b.name) || byText(a.path, b.path)) < 0;
+
+/** The oldest few in their order, and the rest. To sort them all would hold everybody up when thousands wait. */
+function split(found: readonly Found[], count: number): [oldest: Found[], rest: Found[]] {
+  const oldest: Found[] = [];
+  for (const one of found) {
+    if (oldest.length === count && !isBefore(one, oldest[count - 1]!)) continue;
+    let place = oldest.length;
+    while (place > 0 && isBefore(one, oldest[place - 1]!)) place -= 1;
+    oldest.splice(place, 0, one);
+    if (oldest.length > count) oldest.pop();
+  }
+  const taken = new Set(oldest);
+  return [oldest, found.filter((one) => !taken.has(one))];
 }

@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { EventWriter, newEventId } from '../../src/main/applicationRuntime/eventWriter.ts';
+import {
+  ApplicationRuntimeManager,
+  type ApplicationRuntimeManagerGiven,
+} from '../../src/main/applicationRuntime/manager.ts';
+import { sampleEvent } from '../../src/main/applicationRuntime/sampleEvent.ts';
+import { applicationRuntimeIds } from '../../src/shared/applicationRuntime.ts';
+import { systemClock } from '../../src/shared/clock.ts';
+import type { FeatureFigure } from '../figure.ts';
+import { loadDuring } from '../processes.ts';
+import { choosePet, leaveAlone, type Subject } from '../subject.ts';
+
+async function withPet(measure: (subject: Subject, outbox: string) => Promise<number>): Promise<number> {
+  const subject = await choosePet();
+  try {
+    await subject.start();
+    await leaveAlone(subject);
+    return await measure(subject, join(subject.screen.userData, 'application-runtime-outbox'));
+  } finally {
+    await subject.pet.end();
+    await subject.screen.close();
+  }
+}
+
+/** A quiet minute in which seven linked applications say that they are there. */
+export const applicationsMinute: FeatureFigure = {
+  name: 'Quiet applications',
+  unit: '%',
+  goal: { value: 1 },
+  measure: () =>
+    withPet(async (subject, outbox) => {
+      const writers = applicationRuntimeIds.map((application) => {
+        const source = { application, extensionVersion: '0.1.0', hostVersion: '1', installationId: newEventId() };
+        return new EventWriter({ source, outbox });
+      });
+      for (const writer of writers) writer.start();
+      await sleep(20_000);
+      const load = await loadDuring(subject.processes(), () => sleep(60_000));
+      await Promise.all(writers.map((writer) => writer.end()));
+      return load;
+    }),
+};
+
+/** The most that this process has worked without looking up, however busy the machine was. */
+async function longestWork(during: () => Promise<unknown>): Promise<number> {
+  const workSoFar = () => {
+    const { user, system } = process.threadCpuUsage();
+    return (user + system) / 1000;
+  };
+  let longest = 0;
+  let before = workSoFar();
+  const lookingUp = setInterval(() => {
+    const now = workSoFar();
+    longest = Math.max(longest, now - before);
+    before = now;
+  }, 1);
+  await during();
+  clearInterval(lookingUp);
+  return longest;
+}
+
+/** How long others have to wait while ten thousand events are there at once. */
+export const fullOutbox: FeatureFigure = {
+  name: 'Full outbox',
+  unit: 'ms',
+  goal: { value: 10 },
+  async measure() {
+    const outbox = mkdtempSync(join(tmpdir(), 'bench-outbox-'));
+    const write = (from: number, to: number) => {
+      for (let sequence = from; sequence < to; sequence++) {
+        const event = sampleEvent(sequence, sequence % 2 ? 'task.started' : 'task.failed', { at: Date.now() });
+        writeFileSync(join(outbox, `event-${event.eventId}.json`), JSON.stringify(event));
+      }
+    };
+    const adapters = Object.fromEntries(
+      applicationRuntimeIds.map((runtimeId) => [
+        runtimeId,
+        { runtimeId, expectedExtensionVersion: '0.1.0', setResourcePath() {}, invoke: async () => null },
+      ]),
+    ) as unknown as ApplicationRuntimeManagerGiven['adapters'];
+    const log = { logInfo() {}, logError() {} };
+    const manager = new ApplicationRuntimeManager({ adapters, outboxDirectory: outbox, clock: systemClock, log });
+    manager.subscribe((overview) => JSON.stringify(overview));
+    write(1, 500);
+    await manager.initialize();
+    await sleep(6000);
+    // Whatever else runs on this machine only adds to it.
+    let longest = Number.POSITIVE_INFINITY;
+    for (let round = 1; round <= 3; round++) {
+      write(round * 10_000, (round + 1) * 10_000);
+      longest = Math.min(longest, await longestWork(() => sleep(5000)));
+    }
+    await manager.shutdown();
+    rmSync(outbox, { recursive: true });
+    return longest;
+  },
+};

@@ -1,0 +1,97 @@
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { EventWriter, newEventId } from '../src/main/applicationRuntime/eventWriter.ts';
+import {
+  type ApplicationActionResult,
+  type ApplicationRuntimeId,
+  applicationRuntimeIds,
+} from '../src/shared/applicationRuntime.ts';
+import { type Pet, startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+
+const outboxOf = ({ screen }: Pet) => join(screen.userData, 'application-runtime-outbox');
+
+/** The link of an application that is open. */
+function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWriter {
+  const source = { application, extensionVersion: '0.1.0', hostVersion: '1', installationId: newEventId() };
+  const link = new EventWriter({ source, outbox: outboxOf(pet) });
+  link.start();
+  return link;
+}
+
+async function openLinking(pet: Pet) {
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.click('Linking');
+  await settings.click('App Linking');
+  await settings.see('VS Code real integration status');
+  return settings;
+}
+
+test('a task fails in the editor: the pet takes part in it, and the open settings follow in both languages', async () => {
+  const pet = await startPet();
+  const page = await pet.window('pet');
+  const settings = await openLinking(pet);
+  const editor = openApplication(pet, 'vscode');
+  await settings.see('Instance · Instance online');
+  const task = newEventId();
+  editor.report('task.started', task);
+  await settings.see('Active task/debug · 1');
+  editor.report('task.failed', task);
+  await until('the pet to take part', () =>
+    page.evaluate(`document.querySelector('[data-reaction-clip="please-wait"]') !== null`),
+  );
+  await settings.see('Active task/debug · 0');
+
+  await settings.evaluate(`api.setLanguagePreference('zh').then(() => void setTimeout(() => location.reload()))`);
+  await settings.click('联动');
+  await settings.click('应用联动');
+  await settings.see('实例 · 实例在线');
+  await settings.see('事件 · 事件链路健康');
+  await editor.end();
+  await settings.see('实例 · 未见运行实例');
+  expect(readdirSync(outboxOf(pet))).toEqual([]);
+});
+
+test('where no application is, every button has an answer', async () => {
+  const pet = await startPet();
+  const settings = await openLinking(pet);
+  await settings.click('Refresh status');
+  await settings.see('Software · VS Code not found');
+  const answers = await settings.evaluate<ApplicationActionResult[]>(`Promise.all(
+    Object.keys(api).filter((name) => /^(install|update|selfTest|uninstall).*Integration$|^open(${[
+      'Vscode',
+      'Jetbrains',
+      'Terminal',
+      'BrowserExtensions',
+      'Obsidian',
+      'Blender',
+      'Wps',
+    ].join('|')})$/.test(name)).map((name) => api[name]()))`);
+  expect(answers).toHaveLength(5 * applicationRuntimeIds.length);
+  for (const answer of answers)
+    expect(answer).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
+});
+
+test('rubbish in the outbox goes, nothing beside it is touched, and the next good event counts', async () => {
+  const pet = await startPet();
+  const settings = await openLinking(pet);
+  const outbox = outboxOf(pet);
+  const name = () => join(outbox, `event-${newEventId()}.json`);
+  const stranger = join(pet.screen.userData, 'stranger.json');
+  writeFileSync(stranger, '{}');
+  writeFileSync(join(outbox, 'notes.json'), 'mine');
+  symlinkSync(stranger, name());
+  symlinkSync(outbox, name());
+  mkdirSync(name());
+  writeFileSync(name(), 'x'.repeat(5_000_000));
+  for (let index = 0; index < 500; index++) writeFileSync(name(), '{"schemaVersion":1,"eventId":');
+  await settings.see('Events · Invalid event observed');
+  await until('the rubbish to go', () => readdirSync(outbox).length === 2);
+  const editor = openApplication(pet, 'vscode');
+  await settings.see('Events · Event transport healthy');
+  await editor.end();
+  expect([readFileSync(stranger, 'utf8'), readFileSync(join(outbox, 'notes.json'), 'utf8')]).toEqual(['{}', 'mine']);
+  expect(await pet.quit()).toBe(0);
+});
