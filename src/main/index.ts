@@ -1,7 +1,21 @@
 import { join } from 'node:path';
-import { createLinuxDesktop } from '../shell/linux/index.ts';
+import { isBrowserNativeHostLaunch } from './applicationRuntime/browser/identity.ts';
+
+if (isBrowserNativeHostLaunch(process.argv)) {
+  // A browser started us and reads what we print. It gets neither a pet nor a word.
+  const { runBrowserNativeHost } = await import('./applicationRuntime/browser/nativeHost.ts');
+  const { VANTREL_BROWSER_NATIVE_INTEGRATION_DIR, VANTREL_BROWSER_NATIVE_OUTBOX_DIR } = process.env;
+  await runBrowserNativeHost({
+    integrationDirectory: VANTREL_BROWSER_NATIVE_INTEGRATION_DIR || undefined,
+    outboxDirectory: VANTREL_BROWSER_NATIVE_OUTBOX_DIR || undefined,
+  }).then(
+    () => process.exit(0),
+    () => process.exit(1),
+  );
+}
 
 // The desktop needs a while to come up. The rest of the program is read meanwhile.
+const { createLinuxDesktop } = await import('../shell/linux/index.ts');
 const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..') });
 const { launch } = await import('./startup/launch.ts');
 await launch(desktop, process.env, process);

@@ -1,11 +1,11 @@
 import { accessSync, constants } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentSourceId } from '../../shared/values.ts';
+import { quotePosixShellArgument } from '../base/shellQuote.ts';
 
 /** The targets that live in a terminal. */
 export type TerminalTarget = Extract<AgentSourceId, 'codex_cli' | 'dsh_web'>;
 
-export const quotePosixShellArgument = (value: string): string => `'${value.replaceAll("'", `'"'"'`)}'`;
 /** In a script "%" begins a variable, also between quotes. */
 export const quoteCmdArgument = (value: string): string => `"${value.replaceAll('"', '""').replaceAll('%', '%%')}"`;
 

@@ -37,8 +37,7 @@ export async function publishEvent(outbox: string, event: ApplicationRuntimeEven
     } finally {
       await file.close();
     }
-    const beginning = event.type === 'runtime.heartbeat' ? 'heartbeat' : 'event';
-    await rename(temporary, join(outbox, `${beginning}-${event.eventId}.json`));
+    await rename(temporary, join(outbox, `event-${event.eventId}.json`));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

@@ -60,7 +60,6 @@ const hiddenFor: Partial<Record<keyof typeof words, string>> = {
   terminal: '.vantrel-pal-',
   jetbrains: '.vantrel-pal-',
   browser: '.vantrel-browser-',
-  browserHost: '.vantrel-browser-',
 };
 
 function orNull<Result>(read: () => Result): Result | null {

@@ -1,5 +1,9 @@
+import { join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
+import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import type { Application } from './application.ts';
 
 /** An application that cannot be linked yet is never found. */
 const unlinked = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter => ({
@@ -12,8 +16,18 @@ const unlinked = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter =>
   },
 });
 
-/** What links each application. */
-export function applicationAdapters(): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> {
+/** What links each application. A test run leaves the home folder alone. */
+export function applicationAdapters(
+  { desktop: { app }, run }: Application,
+  { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
+): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> {
+  const isTestRun = run.testSwitches === run.environment;
+  const inUserData = (name: string) => join(app.getPath('userData'), name);
+  const resource = (path: string) => join(app.getAppPath(), 'resources', path);
+  const homeDirectory = isTestRun ? inUserData('agent-runtime-home') : app.getPath('home');
+  const shared = { homeDirectory, outboxDirectory, platform: process.platform, tools };
+  const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
+
   return {
     vscode: unlinked('vscode'),
 
@@ -21,7 +35,21 @@ export function applicationAdapters(): Record<ApplicationRuntimeId, ApplicationR
 
     terminal: unlinked('terminal'),
 
-    browser: unlinked('browser'),
+    browser: new BrowserAdapter({
+      ...shared,
+      resource: resource('browser-extension'),
+      nativeHostExecutablePath: app.getPath('exe'),
+      nativeHostAppPath: app.isPackaged ? undefined : app.getAppPath(),
+      ...(isTestRun && {
+        integrationDirectory: inUserData('browser-integration-profile'),
+        nativeHostEnvironment: {
+          VANTREL_BROWSER_NATIVE_INTEGRATION_DIR: inUserData('browser-integration-profile'),
+          VANTREL_BROWSER_NATIVE_OUTBOX_DIR: outboxDirectory,
+        },
+      }),
+      // Browsers are looked for on macOS only.
+      ...(browserOfTest && { platform: 'darwin', browserAppPaths: [browserOfTest] }),
+    }),
 
     obsidian: unlinked('obsidian'),
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
 import { applicationOutbox } from '../applicationRuntime/eventWriter.ts';
 import { ApplicationRuntimeManager } from '../applicationRuntime/manager.ts';
+import { OutsideTools } from '../base/outsideTools.ts';
 import type { Application } from './application.ts';
 import { applicationAdapters } from './applicationAdapters.ts';
 import type { Feature } from './featureSteps.ts';
@@ -13,11 +14,17 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
   const { app } = desktop;
   const isTestRun = run.testSwitches === run.environment;
 
+  const outboxDirectory = isTestRun
+    ? join(app.getPath('userData'), 'application-runtime-outbox')
+    : applicationOutbox(app.getPath('home'));
+  const tools = new OutsideTools({
+    environment: run.environment,
+    switches: Object.keys(app.scriptModeEnvironment),
+  });
+
   const manager = new ApplicationRuntimeManager({
-    adapters: applicationAdapters(),
-    outboxDirectory: isTestRun
-      ? join(app.getPath('userData'), 'application-runtime-outbox')
-      : applicationOutbox(app.getPath('home')),
+    adapters: applicationAdapters(application, { tools, outboxDirectory }),
+    outboxDirectory,
     clock: systemClock,
     log,
     mayProbe: () => petIsDrawn(application),
@@ -26,6 +33,10 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     answers: manager,
     // Nobody waits for the first look at what is installed.
     setReady: () => void manager.initialize().catch((error) => log.logError('applicationRuntime.startFailed', error)),
-    setActive: (isActive) => (isActive ? undefined : manager.shutdown()),
+    setActive(isActive) {
+      if (isActive) return;
+      tools.close();
+      return manager.shutdown();
+    },
   };
 }

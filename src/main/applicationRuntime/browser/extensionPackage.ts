@@ -1,0 +1,91 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { z } from 'zod';
+import type { Disk } from '../../base/disk.ts';
+import { statusOf } from '../../base/realFile.ts';
+import type { IntegrationFiles } from '../integrationFiles.ts';
+import { browserIntegrationVersion } from './identity.ts';
+
+const siteSlots = [1, 2, 3, 4, 5, 6, 7, 8].map((slot) => `site-slot-${slot}.js`);
+
+/** All that the extension consists of. */
+export const browserExtensionFiles: readonly string[] = [
+  'manifest.json',
+  'options.css',
+  'options.html',
+  'options.js',
+  'service-worker.js',
+  ...siteSlots,
+];
+const fileLimit = 262_144;
+
+const permissions = ['alarms', 'downloads', 'nativeMessaging', 'scripting', 'storage'];
+const ManifestSchema = z.object({
+  manifest_version: z.literal(3),
+  version: z.literal(browserIntegrationVersion),
+  minimum_chrome_version: z.literal('120'),
+  permissions: z.array(z.string()).refine((given) => sameMembers(given, permissions)),
+});
+
+/** What would tell the extension more than it has to know, and where it must not stand. */
+const forbiddenPermissions = ['"tabs"', '"history"', '"webNavigation"', '"<all_urls>"'];
+const forbiddenMetadata = [
+  'downloads.search',
+  'sender.tab',
+  'chrome.tabs',
+  'chrome.history',
+  'chrome.webNavigation',
+  '.filename',
+  '.finalUrl',
+  '.referrer',
+  '.totalBytes',
+  '.fileSize',
+  '.mime',
+];
+const forbiddenContent = ['location', 'document.', 'innerText', 'textContent', 'title', 'referrer'];
+
+const sameMembers = (some: readonly string[], others: readonly string[]) =>
+  JSON.stringify([...some].sort()) === JSON.stringify([...others].sort());
+
+function refuse(text: string, words: readonly string[], complaint: string): void {
+  const found = words.find((word) => text.includes(word));
+  if (found) throw new Error(`${complaint}${found}`);
+}
+
+/** Answers the version of the extension in a folder. Fails for one that is incomplete or could learn too much. */
+export function assertBrowserExtensionPackage(folder: string, files: IntegrationFiles): string {
+  if (!statusOf(folder)?.isDirectory()) throw new Error('Browser extension package must be a real directory');
+  if (!sameMembers(readdirSync(folder), browserExtensionFiles)) {
+    throw new Error('Browser extension package inventory differs');
+  }
+  const texts = new Map(
+    browserExtensionFiles.map((name) => [name, files.readBoundedFile(join(folder, name), fileLimit).toString('utf8')]),
+  );
+  const manifest = parsed(texts.get('manifest.json')!);
+  const { success, data } = ManifestSchema.safeParse(manifest);
+  if (!success) throw new Error('Browser extension manifest contract differs');
+  refuse(JSON.stringify(manifest), forbiddenPermissions, 'Browser extension has forbidden permission ');
+  refuse(texts.get('service-worker.js')!, forbiddenMetadata, 'Browser extension reads forbidden metadata: ');
+  for (const slot of siteSlots) {
+    refuse(texts.get(slot)!, forbiddenContent, 'Browser site script reads forbidden content: ');
+  }
+  return data.version;
+}
+
+/** Makes a folder with the same extension, and nothing besides. */
+export function copyBrowserExtension(from: string, to: string, files: IntegrationFiles, disk: Disk): void {
+  disk.createFolder(to);
+  for (const name of browserExtensionFiles) {
+    disk.write(join(to, name), files.readBoundedFile(join(from, name), fileLimit), 0o600);
+  }
+  assertBrowserExtensionPackage(to, files);
+}
+
+/** Nothing for what is no JSON. */
+export function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

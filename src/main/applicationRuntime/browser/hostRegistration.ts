@@ -1,0 +1,68 @@
+import { accessSync, constants } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import { z } from 'zod';
+import { quotePosixShellArgument } from '../../base/shellQuote.ts';
+import { parsed } from './extensionPackage.ts';
+import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './identity.ts';
+
+const NativeHostManifestSchema = z.object({
+  name: z.string(),
+  description: z.string(),
+  path: z.string(),
+  type: z.literal('stdio'),
+  allowed_origins: z.array(z.string()),
+});
+/** How a browser learns which program an extension may start. */
+export type NativeMessagingHostManifest = z.output<typeof NativeHostManifestSchema>;
+
+export function readNativeHostManifest(text: string): NativeMessagingHostManifest {
+  const { success, data } = NativeHostManifestSchema.safeParse(parsed(text));
+  if (!success) throw new Error('Browser native host manifest is invalid');
+  return data;
+}
+
+export function nativeHostManifest(path: string): string {
+  const manifest: NativeMessagingHostManifest = {
+    name: nativeMessagingHostName,
+    description: 'Vantrel Pal metadata-only browser bridge',
+    path,
+    type: 'stdio',
+    allowed_origins: [pinnedBrowserExtensionOrigin],
+  };
+  return `${JSON.stringify(manifest, null, 2)}\n`;
+}
+
+/** Whether it serves our extension and no other. */
+export const isOurManifest = ({ name, allowed_origins }: NativeMessagingHostManifest): boolean =>
+  name === nativeMessagingHostName &&
+  allowed_origins.length === 1 &&
+  allowed_origins[0] === pinnedBrowserExtensionOrigin;
+
+export interface NativeHostProgram {
+  /** What the browsers start to talk with us. */
+  nativeHostExecutablePath: string;
+  /** For an executable that runs the pet from this folder: the browsers start a script of ours, which starts both. */
+  nativeHostAppPath?: string;
+  /** What that script sets before. */
+  nativeHostEnvironment?: Readonly<Record<string, string>>;
+}
+
+/** The script, or none where the browsers start the executable itself. Fails for a program that cannot be started. */
+export function nativeHostLauncher(program: NativeHostProgram): string | null {
+  const { nativeHostExecutablePath, nativeHostAppPath, nativeHostEnvironment = {} } = program;
+  if (!isAbsolute(nativeHostExecutablePath)) throw new Error('Browser native host executable is unavailable');
+  accessSync(nativeHostExecutablePath, constants.X_OK);
+  if (nativeHostAppPath === undefined) return null;
+  if (!isAbsolute(nativeHostAppPath)) throw new Error('Browser native host app path must be absolute');
+  const variables = Object.entries(nativeHostEnvironment);
+  if (!variables.every(([name, value]) => /^VANTREL_BROWSER_NATIVE_[A-Z_]+$/.test(name) && isAbsolute(value))) {
+    throw new Error('Browser native host environment is invalid');
+  }
+  const quote = quotePosixShellArgument;
+  return [
+    '#!/bin/sh',
+    ...variables.map(([name, value]) => `export ${name}=${quote(value)}`),
+    `exec ${quote(nativeHostExecutablePath)} ${quote(nativeHostAppPath)} "$@"`,
+    '',
+  ].join('\n');
+}

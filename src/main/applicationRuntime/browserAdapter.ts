@@ -1,0 +1,222 @@
+import { isAbsolute, join } from 'node:path';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import { statusOf } from '../base/realFile.ts';
+import { mendSwap, swapFolder } from '../base/swapFolder.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from './adapter.ts';
+import { assertBrowserExtensionPackage, copyBrowserExtension } from './browser/extensionPackage.ts';
+import {
+  isOurManifest,
+  type NativeHostProgram,
+  nativeHostLauncher,
+  nativeHostManifest,
+  readNativeHostManifest,
+} from './browser/hostRegistration.ts';
+import { browserIntegrationFolder, browserIntegrationVersion, nativeMessagingHostName } from './browser/identity.ts';
+import { type BrowserProduct, browserPlaces, findBrowserProduct } from './browser/products.ts';
+import { applicationOutbox } from './eventWriter.ts';
+import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+
+const smallFileLimit = 32_768;
+
+export interface BrowserAdapterGiven extends NativeHostProgram {
+  platform: NodeJS.Platform;
+  homeDirectory: string;
+  /** The folder with the extension that this build carries. */
+  resource: string;
+  integrationDirectory?: string;
+  outboxDirectory?: string;
+  /** In place of the browsers in their usual places. */
+  browserAppPaths?: readonly string[];
+  tools: Pick<OutsideTools, 'launch'>;
+  disk?: Disk;
+}
+
+/**
+ * Links Chrome and Edge. The user loads the extension by hand, from a folder that stays where it is; the browsers learn
+ * from a small file which program it may talk with.
+ */
+export class BrowserAdapter implements ApplicationRuntimeAdapter {
+  readonly runtimeId = 'browser';
+  readonly expectedExtensionVersion = browserIntegrationVersion;
+  readonly #given: BrowserAdapterGiven;
+  readonly #disk: Disk;
+  readonly #files: IntegrationFiles;
+  readonly #own: string;
+  readonly #outbox: string;
+  readonly #extension: string;
+  readonly #installationId: string;
+  readonly #launcher: string;
+  #resource: string;
+
+  constructor(given: BrowserAdapterGiven) {
+    const { homeDirectory, resource, disk = systemDisk } = given;
+    const {
+      integrationDirectory = browserIntegrationFolder(homeDirectory),
+      outboxDirectory = applicationOutbox(homeDirectory),
+    } = given;
+    if (![resource, integrationDirectory, outboxDirectory].every(isAbsolute)) {
+      throw new Error('Browser integration paths must be absolute');
+    }
+    this.#given = given;
+    this.#resource = resource;
+    this.#own = integrationDirectory;
+    this.#outbox = outboxDirectory;
+    this.#extension = join(integrationDirectory, 'extension');
+    this.#installationId = join(integrationDirectory, 'installation-id');
+    this.#launcher = join(integrationDirectory, 'vantrel-browser-native-host');
+    this.#disk = disk;
+    this.#files = new IntegrationFiles('browser', { own: [integrationDirectory, outboxDirectory], disk });
+  }
+
+  setResourcePath(path: string): void {
+    if (!isAbsolute(path)) throw new Error('Browser extension path must be absolute');
+    this.#resource = path;
+  }
+
+  async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    const products = this.#findProducts();
+    if (action === 'probe') return this.#probe(products);
+    const [first] = products;
+    if (!first) throw new Error('Chrome or Edge is unavailable');
+    if (!products.every(({ compatible }) => compatible)) throw new Error('Chrome or Edge version is unsupported');
+    if (action === 'open') {
+      await this.#open(first);
+      return null;
+    }
+    const manifests = manifestsOf(products);
+    if (action === 'uninstall') this.#uninstall(manifests);
+    else if (action === 'self-test') this.#selfTest(products);
+    else await this.#install(manifests);
+    return this.#probe(products);
+  }
+
+  #findProducts(): BrowserProduct[] {
+    const { platform, homeDirectory, browserAppPaths = browserPlaces(homeDirectory) } = this.#given;
+    if (platform !== 'darwin') return [];
+    return browserAppPaths.flatMap((path) => findBrowserProduct(path, homeDirectory) ?? []);
+  }
+
+  #probe(products: readonly BrowserProduct[]): ApplicationDiscovery {
+    if (!products.length) return emptyApplicationDiscovery;
+    const list = (describe: (product: BrowserProduct) => string, separator: string) =>
+      products.map(describe).join(separator).slice(0, 80);
+    return {
+      availability: 'detected',
+      detectedVersion: list(({ version }) => version, ' / '),
+      detectedProduct: list(({ name }) => name, ' + '),
+      detectedBuild: list(({ label, version }) => `${label} ${version}`, ' · '),
+      compatible: products.every(({ compatible }) => compatible),
+      ...this.#look(manifestsOf(products)),
+    };
+  }
+
+  #look(manifests: readonly string[]): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+    let installedExtensionVersion: string | null = null;
+    try {
+      if (![this.#extension, this.#installationId, ...manifests].some((path) => this.#files.pathExists(path))) {
+        return { integration: 'not_installed', installedExtensionVersion };
+      }
+      installedExtensionVersion = assertBrowserExtensionPackage(this.#extension, this.#files);
+      if (this.#files.readInstallationId(this.#installationId) === null) {
+        throw new Error('Browser installation ID is invalid');
+      }
+      this.#validateNativeHost(manifests);
+      return { integration: 'installed', installedExtensionVersion };
+    } catch {
+      return { integration: 'broken', installedExtensionVersion };
+    }
+  }
+
+  #validateNativeHost(manifests: readonly string[]): void {
+    const host = this.#hostPath();
+    const state = statusOf(host);
+    if (!state?.isFile()) throw new Error('Browser native host executable is invalid');
+    if (process.platform !== 'win32' && !(state.mode & 0o111)) {
+      throw new Error('Browser native host executable is not executable');
+    }
+    for (const path of manifests) {
+      const manifest = readNativeHostManifest(this.#files.readBoundedText(path, smallFileLimit));
+      if (!isOurManifest(manifest) || manifest.path !== host) throw new Error('Browser native host manifest differs');
+    }
+  }
+
+  /** A whole integration has passed every check already. */
+  #selfTest(products: readonly BrowserProduct[]): void {
+    if (this.#probe(products).integration !== 'installed') throw new Error('Browser integration is not current');
+    this.#files.preparePrivateDirectory(this.#outbox);
+  }
+
+  async #install(manifests: readonly string[]): Promise<void> {
+    const files = this.#files;
+    assertBrowserExtensionPackage(this.#resource, files);
+    for (const folder of [this.#own, this.#outbox]) files.preparePrivateDirectory(folder);
+    const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
+    for (const path of manifests) {
+      const manifest = files.readOptionalBoundedText(path, smallFileLimit);
+      if (manifest !== null && readNativeHostManifest(manifest).name !== nativeMessagingHostName) {
+        throw new Error('Browser native host namespace is occupied');
+      }
+    }
+    const launcher = nativeHostLauncher(this.#given);
+    this.#refuseForeignExtension();
+
+    const settle = () => {
+      if (launcher !== null) files.writeIntegrationFileAtomic(this.#launcher, launcher, 0o700);
+      files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
+      for (const path of manifests) {
+        files.writeIntegrationFileAtomic(path, nativeHostManifest(this.#hostPath()));
+      }
+    };
+    await swapFolder(this.#extension, (next) => copyBrowserExtension(this.#resource, next, files, this.#disk), {
+      ...this.#swap,
+      settle: () => files.changeTogether([this.#launcher, this.#installationId, ...manifests], settle, smallFileLimit),
+    });
+  }
+
+  /** Removes nothing that serves another extension, wherever the program lies that it names. */
+  #uninstall(manifests: readonly string[]): void {
+    const files = this.#files;
+    for (const path of manifests) {
+      const manifest = files.readOptionalBoundedText(path, smallFileLimit);
+      if (manifest !== null && isOurManifest(readNativeHostManifest(manifest))) files.removeIntegrationFile(path);
+    }
+    this.#refuseForeignExtension();
+    mendSwap(this.#extension, this.#swap);
+    this.#disk.removeFolder(this.#extension);
+    for (const path of [this.#installationId, this.#launcher]) files.removeIntegrationFile(path);
+  }
+
+  async #open({ appPath }: BrowserProduct): Promise<void> {
+    const { tools } = this.#given;
+    await tools.launch('/usr/bin/open', ['-a', appPath, 'chrome://extensions/']);
+    await tools.launch('/usr/bin/open', ['-R', this.#extension]);
+  }
+
+  get #swap() {
+    return { names: stagingNames('.extension'), disk: this.#disk };
+  }
+
+  #refuseForeignExtension(): void {
+    if (statusOf(this.#extension)?.isDirectory() === false) {
+      throw new Error('Browser extension target must be a real directory');
+    }
+  }
+
+  #hostPath(): string {
+    const { nativeHostAppPath, nativeHostExecutablePath } = this.#given;
+    if (nativeHostAppPath !== undefined) return this.#launcher;
+    if (!isAbsolute(nativeHostExecutablePath)) throw new Error('Browser native host executable is unavailable');
+    return nativeHostExecutablePath;
+  }
+}
+
+/** A browser that is there twice has one place for them. */
+const manifestsOf = (products: readonly BrowserProduct[]): string[] => [
+  ...new Set(products.map(({ nativeManifestDirectory: folder }) => join(folder, `${nativeMessagingHostName}.json`))),
+];
