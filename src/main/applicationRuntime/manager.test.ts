@@ -205,15 +205,16 @@ test('before the start nothing is probed; a start that failed can be tried again
   await manager.refreshDiscovery(false);
   await expect(manager.initialize()).rejects.toThrow('Application runtime outbox must be a real directory');
   expect(asked).toEqual([]);
+  expect((await manager.refreshDiscovery()).vscode.integration).toBe('installed');
   unlinkSync(outbox);
-  await Promise.all([manager.initialize(), manager.initialize()]);
+  await Promise.all([manager.refreshDiscovery(), manager.initialize()]);
   await manager.initialize();
-  expect([asked, errors]).toEqual([['probe'], ['applicationRuntime.outboxUnusable']]);
+  expect([asked, errors]).toEqual([['probe', 'probe'], ['applicationRuntime.outboxUnusable']]);
   clock.advance(30_000);
-  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await vi.waitFor(() => expect(asked).toHaveLength(3));
   await manager.shutdown();
   clock.advance(60_000);
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(3);
   expect(() => make({ outboxDirectory: 'here' })).toThrow('Application runtime outbox paths must be absolute');
 });
 

@@ -47,6 +47,7 @@ export class ApplicationRuntimeManager {
   #lastPublishedState = '';
   #starting: Promise<void> | undefined;
   #isReady = false;
+  #hasFailed = false;
   #hasEnded = false;
   #stopDiscovery: Off | undefined;
 
@@ -85,8 +86,10 @@ export class ApplicationRuntimeManager {
   /** Completes after the first look at what is there, which may take long when a tool hangs. When it fails, try again. */
   async initialize(): Promise<ApplicationRuntimeOverview> {
     if (!this.#isReady) {
+      this.#hasFailed = false;
       this.#starting ??= this.#start().finally(() => {
         this.#starting = undefined;
+        this.#hasFailed = !this.#isReady && !this.#hasEnded;
       });
       await this.#starting;
     }
@@ -109,7 +112,9 @@ export class ApplicationRuntimeManager {
 
   /** Somebody wants to know. At the start, when the pet's page asks, what is known has to do. */
   async refreshDiscovery(emit = true): Promise<ApplicationRuntimeOverview> {
-    if (this.#isReady) await this.#probeAll();
+    // Without an outbox there is no news, but still something to see.
+    if (this.#hasFailed) await this.initialize().catch(() => this.#probeAll());
+    else if (this.#isReady) await this.#probeAll();
     if (emit) this.#emit();
     return this.overview();
   }
