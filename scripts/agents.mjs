@@ -10,6 +10,7 @@ import { Hindrance, root, run, say, setUp } from './setup.mjs';
  */
 const agents = {
   codex: { dependencies: { '@openai/codex': '0.177.4' } },
+  qwenwork: { dependencies: { '@qoder-ai/qodercli': '1.1.112' } },
   // DeepSeek Harness manages its plugins with it.
   pnpm: { dependencies: { pnpm: '10.20.0' } },
   dsh: {
@@ -31,6 +32,7 @@ const agents = {
 const tests = [
   [
     'src/main/agentRuntime/codexAdapter.test.ts',
+    'src/main/agentRuntime/desktopHookPlugin.test.ts',
     'src/main/agentRuntime/dshAdapter.test.ts',
     'src/main/nativePet/realCodex.test.ts',
   ],

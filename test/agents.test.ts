@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { type AgentTool, areAgentsReal, startCodex } from './harness/agentTools.ts';
+import { type AgentTool, areAgentsReal, findQwenWork, startCodex } from './harness/agentTools.ts';
 import { filesWith } from './harness/filesWith.ts';
+import { callHooks, type Hooks } from './harness/hookCalls.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
@@ -66,6 +67,46 @@ test('the pet says when Codex is done and when it waits, until it is paused; unl
   expect(await ask('plugin', 'marketplace', 'list')).toEqual({ marketplaces: [] });
   expect((await ask('plugin', 'list')).installed).toEqual([]);
   expect(filesWith('treasure', pet.screen.userData)).toEqual([]);
+});
+
+test('QwenWork and WorkBuddy are linked side by side, heard, and let go of without a trace', async () => {
+  const qwenWork = findQwenWork();
+  const pet = await startPet({
+    environment: { VANTREL_E2E_QWENWORK_COMMAND: qwenWork, VANTREL_E2E_WORKBUDDY_VERSION: '5.2.6' },
+  });
+  const page = await pet.window('pet');
+  const settings = await openLinking(pet);
+  const home = join(pet.screen.userData, 'agent-runtime-home');
+  const read = (path: string) => JSON.parse(readFileSync(path, 'utf8'));
+  const work = ({ hooks }: { hooks: Hooks }, environment = {}) =>
+    callHooks(hooks, ['SessionStart', 'UserPromptSubmit', 'Stop'], { ...pet.screen.environment, ...environment });
+
+  // The second offer is the first one as soon as that is taken.
+  await settings.click('Install integration');
+  await settings.see('Pause observing');
+  await settings.click('Install integration');
+  await settings.miss('Install integration');
+  await settings.miss('Working…');
+
+  const plugin = join(home, '.qwenworkcn/plugins/cache/local/vantrel-pal/0.2.1');
+  expect(await work(read(join(plugin, 'hooks/hooks.json')), { QODER_PLUGIN_ROOT: plugin })).toBe('');
+  await page.see(/QwenWork/);
+  await page.click({ css: '.bubble-close' });
+  expect(await work(read(join(home, '.workbuddy/settings.json')))).toBe('');
+  await page.see(/WorkBuddy/);
+  await page.click({ css: '.bubble-close' });
+
+  for (const left of [1, 0]) {
+    await settings.click('Uninstall boundary');
+    await pet.answerDialog(confirm);
+    await settings.click('Uninstall integration');
+    await until(
+      'it to be let go of',
+      async () => (await settings.evaluate(`document.querySelectorAll('[data-semantic="uninstall"]').length`)) === left,
+    );
+  }
+  expect(read(join(home, '.workbuddy/settings.json'))).toEqual({});
+  expect(filesWith('lifecycle-hook', pet.screen.userData)).toEqual([]);
 });
 
 test('a machine without any agent gets an offer and no error', async () => {

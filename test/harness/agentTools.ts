@@ -32,7 +32,7 @@ export async function startCodex(): Promise<AgentTool> {
   return { command: standInFor('codex'), home: {}, work };
 }
 
-function standInFor(agent: 'codex' | 'dsh'): string {
+function standInFor(agent: 'codex' | 'dsh' | 'qwenwork'): string {
   const folder = mkdtempSync(join(tmpdir(), `${agent}-command-`));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return writeStandIn(folder, agent);
@@ -45,6 +45,10 @@ export function findDsh(): { command: string; path: string } {
   const programs = (name: string) => join(root, `out/agents/${name}/node_modules/.bin`);
   return { command: join(programs('dsh'), 'dsh'), path: `${programs('pnpm')}:${path}` };
 }
+
+/** The command of QwenWork, which needs an account to work on anything. */
+export const findQwenWork = (): string =>
+  areAgentsReal ? join(root, 'out/agents/qwenwork/node_modules/.bin/qodercli') : standInFor('qwenwork');
 
 const usage = {
   input_tokens: 1,

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type AgentTool, areAgentsReal, startCodex } from '../../../test/harness/agentTools.ts';
+import { bundleHookProgram } from '../../../test/harness/hookProgram.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { CodexAdapter, type CodexAdapterGiven } from './codexAdapter.ts';
 import { codexHookLauncherPath, codexHookLauncherScript } from './codexLauncher.ts';
@@ -16,9 +16,7 @@ let codex: AgentTool;
 let environment: Record<string, string>;
 let tools: OutsideTools;
 beforeAll(async () => {
-  const entryPoints = [join(import.meta.dirname, 'lifecycleHook/index.ts')];
-  const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', write: false });
-  program = outputFiles[0]?.text ?? '';
+  program = await bundleHookProgram();
 });
 beforeEach(async () => {
   // A home with everything that a shell might stumble over.

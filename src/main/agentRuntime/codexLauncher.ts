@@ -2,17 +2,8 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { systemDisk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
+import { quote, quoteForPowerShell, type ScriptRunner } from './hookCommand.ts';
 import { quoteCmdArgument } from './terminal.ts';
-
-/** How the own executable runs a script instead of the pet. */
-export interface ScriptRunner {
-  executable: string;
-  /** What has to be set for it, if anything. */
-  switches: Readonly<Record<string, string>>;
-}
-
-const quote = (value: string) => `'${value.replaceAll("'", "'\\''")}'`;
-const quoteForPowerShell = (value: string) => `'${value.replaceAll("'", "''")}'`;
 
 export function codexHookLauncherPath(home: string, platform: NodeJS.Platform): string {
   return platform === 'win32'

@@ -3,13 +3,8 @@ import { resolve } from 'node:path';
 import { asRecord } from '../../shared/json.ts';
 import { systemDisk } from '../base/disk.ts';
 import { agentRuntimeError } from './adapter.ts';
-import {
-  codexHookCommand,
-  codexHookLauncherScript,
-  codexLauncherMarks,
-  LauncherFile,
-  type ScriptRunner,
-} from './codexLauncher.ts';
+import { codexHookCommand, codexHookLauncherScript, codexLauncherMarks, LauncherFile } from './codexLauncher.ts';
+import type { ScriptRunner } from './hookCommand.ts';
 import { type HookPluginDefinition, writeHookPluginMarketplace } from './hookMarketplace.ts';
 import { integrations } from './integrations.ts';
 

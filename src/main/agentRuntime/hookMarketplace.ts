@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { systemDisk } from '../base/disk.ts';
-import { swapFolder } from '../base/swapFolder.ts';
+import { type SwapOptions, swapFolder } from '../base/swapFolder.ts';
 import type { HookDefinition } from './lifecycleHook/definition.ts';
 
 /** A plugin that does nothing but call our hook program, in the form in which several agents take plugins. */
@@ -27,8 +27,10 @@ export const lifecycleHookEvents = [
   'SessionEnd',
 ] as const;
 
-const pluginFolder = 'plugins/vantrel-pal';
-const hookScriptPath = `${pluginFolder}/scripts/lifecycle-hook.cjs`;
+/** In the marketplace. */
+export const pluginFolder = 'plugins/vantrel-pal';
+/** In the plugin. */
+export const hookScriptPath = 'scripts/lifecycle-hook.cjs';
 
 /** The hook program of one agent: what is the same for all, after what is its own. */
 export function lifecycleHookScript(
@@ -81,17 +83,23 @@ export function marketplaceFiles({ definition, command, platform, program }: Hoo
       keywords: ['vantrel-pal', `vantrel-capability-${integration.capabilityDigest}`],
     }),
     [`${pluginFolder}/hooks/hooks.json`]: json({ hooks: hooksFor(command, platform) }),
-    [hookScriptPath]: lifecycleHookScript(definition, program),
+    [`${pluginFolder}/${hookScriptPath}`]: lifecycleHookScript(definition, program),
   };
 }
 
 /** The agent finds the old marketplace or the new one, whole. */
-export function writeHookPluginMarketplace(root: string, marketplace: HookMarketplace): Promise<void> {
-  return swapFolder(root, (next) => {
+export function writeHookPluginMarketplace(
+  root: string,
+  marketplace: HookMarketplace,
+  options: SwapOptions = {},
+): Promise<void> {
+  const { disk = systemDisk } = options;
+  const build = (next: string) => {
     for (const [name, content] of Object.entries(marketplaceFiles(marketplace))) {
       const path = join(next, name);
-      systemDisk.createFolder(join(path, '..'));
-      systemDisk.write(path, content, 0o600);
+      disk.createFolder(join(path, '..'));
+      disk.write(path, content, 0o600);
     }
-  });
+  };
+  return swapFolder(root, build, options);
 }

@@ -9,7 +9,9 @@ import { AgentRuntimeDiscoveryScanner } from '../agentRuntime/discovery/scanner.
 import { DshAdapter } from '../agentRuntime/dshAdapter.ts';
 import { AgentRuntimeLauncher } from '../agentRuntime/launcher.ts';
 import { AgentRuntimeManager } from '../agentRuntime/manager.ts';
+import { QwenWorkAdapter } from '../agentRuntime/qwenWorkAdapter.ts';
 import { agentFolders, agentStandIns, codexPluginOptionsFromEnv } from '../agentRuntime/switches.ts';
+import { WorkBuddyAdapter } from '../agentRuntime/workBuddyAdapter.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
@@ -36,13 +38,9 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const shared = { machine, tools, resolveCommand, clock: systemClock };
 
   const readProgram = (name: string) => readFileSync(join(app.getAppPath(), 'out/hooks', name), 'utf8');
-  const dshBundle = join(userDataDirectory, 'agent-runtime/dsh-plugin');
-
-  const codex = new CodexAdapter({
-    ...shared,
-    ownMarketplace: join(userDataDirectory, 'agent-runtime/codex-marketplace'),
-    userMarketplace: codexPluginOptionsFromEnv(run.environment),
-    launcherPath: codexHookLauncherPath(folders.integrationHome, machine.platform),
+  const ownFolder = (name: string) => join(userDataDirectory, 'agent-runtime', name);
+  const dshBundle = ownFolder('dsh-plugin');
+  const hooks = {
     platform: machine.platform,
     runner: {
       executable,
@@ -50,6 +48,14 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
       switches: { ...app.scriptModeEnvironment, ...(isTestRun && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
     },
     readProgram: () => readProgram('lifecycle-hook.cjs'),
+  };
+
+  const codex = new CodexAdapter({
+    ...shared,
+    ...hooks,
+    ownMarketplace: ownFolder('codex-marketplace'),
+    userMarketplace: codexPluginOptionsFromEnv(run.environment),
+    launcherPath: codexHookLauncherPath(folders.integrationHome, machine.platform),
   });
   const dsh = new DshAdapter({
     ...shared,
@@ -62,12 +68,32 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     onPetAction: (request) => manager.handleDshPetAction(request),
     onBridgeProof: (status) => manager.handleDshBridgeProof(status),
   });
+  const qwenwork = new QwenWorkAdapter({
+    ...hooks,
+    tools,
+    home: folders.integrationHome,
+    marketplaceRoot: ownFolder('qwenwork-marketplace'),
+    probeSoftware: () => probes.qwenWorkSoftware(),
+  });
+  const workbuddy = new WorkBuddyAdapter({
+    ...hooks,
+    home: folders.integrationHome,
+    marketplaceRoot: ownFolder('workbuddy-marketplace'),
+    probeSoftware: () => probes.workBuddySoftware(),
+  });
 
-  const probes = defaultDiscoveryProbes({ ...shared, others: software });
+  const probes = defaultDiscoveryProbes({
+    ...shared,
+    others: {
+      ...software,
+      qwenWorkPlugin: () => qwenwork.probePlugin(),
+      workBuddyPlugin: () => workbuddy.probePlugin(),
+    },
+  });
   const manager = new AgentRuntimeManager({
     userDataDirectory,
     outboxDirectory: folders.outbox,
-    adapters: { codex, dsh },
+    adapters: { codex, dsh, qwenwork, workbuddy },
     scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
     askToolsAnew: () => probes.askToolsAnew(),
     launcher: new AgentRuntimeLauncher({

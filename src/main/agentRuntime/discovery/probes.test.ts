@@ -7,7 +7,7 @@ import { OutsideTools } from '../../base/outsideTools.ts';
 import { AgentRuntimeStateStore } from '../state.ts';
 import { defaultDiscoveryProbes } from './probes.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, listProcessCommands } from './processes.ts';
-import { AgentRuntimeDiscoveryScanner } from './scanner.ts';
+import { AgentRuntimeDiscoveryScanner, pluginProbe } from './scanner.ts';
 
 let folder: string;
 let tools: OutsideTools;
@@ -68,6 +68,7 @@ test('tools are asked again only for a reason; the rest is looked at each time',
     return program === command ? '{"installed": []}' : '7 codex exec\n';
   });
   const clock = new ManualClock(Date.now());
+  const none = async () => pluginProbe('not_configured');
   const probes = defaultDiscoveryProbes({
     machine: { platform: 'linux', home: folder, environment: {} },
     tools: { run, groups: new Set() },
@@ -76,7 +77,7 @@ test('tools are asked again only for a reason; the rest is looked at each time',
       throw Object.assign(new Error(), { code: 'ENOENT' });
     },
     clock,
-    others: { dshWeb: async () => 'available' },
+    others: { dshWeb: async () => 'available', qwenWorkPlugin: none, workBuddyPlugin: none },
   });
   const scanner = new AgentRuntimeDiscoveryScanner(probes);
   const context = new AgentRuntimeStateStore('', { clock, report: () => {} }).overview();

@@ -31,19 +31,18 @@ interface ProbesGiven {
   tools: Pick<OutsideTools, 'run' | 'groups'>;
   resolveCommand: ResolveCommand;
   clock: Pick<Clock, 'now'>;
-  /** Take the place of a probe below, or add the one that an adapter has. */
-  others?: Partial<DiscoveryProbes>;
+  /** Those that adapters have, and any that take the place of one below. */
+  others: Pick<DiscoveryProbes, 'qwenWorkPlugin' | 'workBuddyPlugin'> & Partial<DiscoveryProbes>;
 }
 
 /** Processes, port and files are looked at each time; of the tools, which cost much more, the last answers are kept. */
 export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { askToolsAnew(): void } {
-  const { machine, tools, resolveCommand, clock, others = {} } = given;
+  const { machine, tools, resolveCommand, clock, others } = given;
   const { platform } = machine;
   const answers = new RememberedAnswers(clock);
   const ask = (command: string, words: readonly string[], limits: typeof listLimits) =>
     tools.run(command, words, { ...limits, environment: { PATH: runtimeCommandEnvironment(command, machine).PATH } });
 
-  const { qwenWorkPlugin } = others;
   const qwenWork = qwenWorkPaths(machine);
   const workBuddy = workBuddyInstallPaths(machine);
 
@@ -100,9 +99,7 @@ export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { 
     dshWeb: () => probeDshWebPort(),
     now: () => clock.now(),
     ...others,
-    ...(qwenWorkPlugin && {
-      qwenWorkPlugin: () => answers.get('qwenwork plugins', qwenWork.program, qwenWorkPlugin),
-    }),
+    qwenWorkPlugin: () => answers.get('qwenwork plugins', qwenWork.program, others.qwenWorkPlugin),
   };
 }
 

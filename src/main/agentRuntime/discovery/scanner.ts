@@ -22,10 +22,10 @@ export interface DiscoveryProbes {
   runtimeCommand(name: 'codex' | 'dsh'): Promise<SoftwareProbe>;
   codexPlugin(command: string | null): Promise<PluginProbe>;
   dshPlugin(command: string | null): Promise<PluginProbe>;
-  qwenWorkSoftware?(): Promise<SoftwareProbe>;
-  workBuddySoftware?(): Promise<SoftwareProbe>;
-  qwenWorkPlugin?(): Promise<PluginProbe>;
-  workBuddyPlugin?(): Promise<PluginProbe>;
+  qwenWorkSoftware(): Promise<SoftwareProbe>;
+  workBuddySoftware(): Promise<SoftwareProbe>;
+  qwenWorkPlugin(): Promise<PluginProbe>;
+  workBuddyPlugin(): Promise<PluginProbe>;
   processCommands(): Promise<string[]>;
   dshWeb(): Promise<DshWebPort>;
   now(): number;
@@ -112,16 +112,16 @@ export class AgentRuntimeDiscoveryScanner {
       probe.codexApp(),
       probe.runtimeCommand('codex'),
       probe.runtimeCommand('dsh'),
-      probe.qwenWorkSoftware?.() ?? missingSoftwareProbe,
-      probe.workBuddySoftware?.() ?? missingSoftwareProbe,
+      probe.qwenWorkSoftware(),
+      probe.workBuddySoftware(),
       probe.processCommands(),
       probe.dshWeb(),
     ]);
     const [codexPlugin, dshPlugin, qwenWorkPlugin, workBuddyPlugin] = await Promise.all([
       probe.codexPlugin(codexCli.command ?? codexApp.command),
       probe.dshPlugin(dsh.command),
-      probe.qwenWorkPlugin?.() ?? pluginProbe('not_configured'),
-      probe.workBuddyPlugin?.() ?? pluginProbe('not_configured'),
+      probe.qwenWorkPlugin(),
+      probe.workBuddyPlugin(),
     ]);
     const now = probe.now();
     const runs = (isOne: (line: string) => boolean): AgentInstanceState =>

@@ -11,8 +11,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { bundleHookProgram } from '../../../../test/harness/hookProgram.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
 import { lifecycleHookScript } from '../hookMarketplace.ts';
 import { integrations } from '../integrations.ts';
@@ -23,10 +23,8 @@ let home: string;
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'hook-'));
   script = join(folder, 'hook.cjs');
-  const entryPoints = [join(import.meta.dirname, 'index.ts')];
-  const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', write: false });
   const definition = { runtime: 'codex', provider: 'openai', surface: null, integration: integrations.codex } as const;
-  writeFileSync(script, lifecycleHookScript(definition, outputFiles[0]?.text ?? ''));
+  writeFileSync(script, lifecycleHookScript(definition, await bundleHookProgram()));
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 beforeEach(() => {

@@ -24,7 +24,7 @@ export const pages: Readonly<Partial<Record<SettingsTabId, ReactElement | readon
     {
       id: 'agent',
       label: { zh: 'Agent 联动', en: 'Agent Linking' },
-      page: <AgentRuntimePanel runtimeIds={['codex']} />,
+      page: <AgentRuntimePanel />,
     },
     {
       id: 'application',

@@ -1,0 +1,118 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { asRecord } from '../../shared/json.ts';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import { mendSwap, type SwapOptions } from '../base/swapFolder.ts';
+import type { AgentConnectionResult, AgentRuntimeAdapter, PluginProbe, SoftwareProbe } from './adapter.ts';
+import { type HookScript, hookCommand, type ScriptRunner } from './hookCommand.ts';
+import { type HookPluginDefinition, pluginFolder, writeHookPluginMarketplace } from './hookMarketplace.ts';
+
+const digestKeyword = /^vantrel-capability-([0-9a-f]{64})$/;
+
+export interface DesktopHookPluginGiven {
+  /** Where the agents keep what is theirs. */
+  home: string;
+  marketplaceRoot: string;
+  platform: NodeJS.Platform;
+  runner: ScriptRunner;
+  /** Gives the bundled hook program. */
+  readProgram: () => string;
+  probeSoftware: () => Promise<SoftwareProbe>;
+  disk?: Disk;
+}
+
+/** Links a desktop application that takes our hook program as a plugin. How it takes it is its own business. */
+export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
+  protected readonly given: DesktopHookPluginGiven;
+  protected readonly disk: Disk;
+  protected readonly pluginRoot: string;
+  readonly #definition: HookPluginDefinition;
+
+  constructor(given: DesktopHookPluginGiven, definition: HookPluginDefinition) {
+    this.given = given;
+    this.disk = given.disk ?? systemDisk;
+    this.pluginRoot = join(given.marketplaceRoot, pluginFolder);
+    this.#definition = definition;
+  }
+
+  /** What of ours is in the application. Never fails. */
+  abstract probePlugin(): Promise<PluginProbe>;
+  abstract uninstall(): Promise<void>;
+  /** Puts the plugin into the application and makes sure that it is there. */
+  protected abstract link(command: string): Promise<void>;
+
+  async install(): Promise<AgentConnectionResult> {
+    const { command, version } = await this.requireSoftware();
+    await this.link(command);
+    return { version, connected: false };
+  }
+
+  update(): Promise<AgentConnectionResult> {
+    return this.install();
+  }
+
+  async resume(): Promise<AgentConnectionResult> {
+    const { version } = await this.requireSoftware();
+    this.#mendMarketplace();
+    return { version, connected: false };
+  }
+
+  /** Events of a paused runtime are dropped where they arrive. */
+  async pause(): Promise<void> {}
+
+  async selfTest(): Promise<void> {
+    await this.requireSoftware();
+    this.assertInstalled(await this.probePlugin());
+  }
+
+  protected async requireSoftware(): Promise<SoftwareProbe & { command: string }> {
+    const software = await this.given.probeSoftware();
+    const { command } = software;
+    if (command !== null) return { ...software, command };
+    throw Object.assign(new Error(`${this.#definition.runtime.toUpperCase()}_NOT_FOUND`), { code: 'ENOENT' });
+  }
+
+  protected assertInstalled({ integration, installedVersion, capabilityDigest }: PluginProbe): void {
+    const { runtime, integration: expected } = this.#definition;
+    const isFine =
+      integration === 'installed' &&
+      installedVersion === expected.pluginVersion &&
+      capabilityDigest === expected.capabilityDigest;
+    if (!isFine) throw new Error(`${runtime.toUpperCase()}_PLUGIN_INSTALL_NOT_VERIFIED`);
+  }
+
+  protected writeMarketplace(script: HookScript, options: SwapOptions = {}): Promise<void> {
+    const { marketplaceRoot, platform, readProgram } = this.given;
+    const marketplace = { definition: this.#definition, command: this.hookCommand(script), platform };
+    return writeHookPluginMarketplace(
+      marketplaceRoot,
+      { ...marketplace, program: readProgram() },
+      { ...options, disk: this.disk },
+    );
+  }
+
+  protected removeMarketplace(): void {
+    this.#mendMarketplace();
+    this.disk.removeFolder(this.given.marketplaceRoot);
+  }
+
+  /** The pet may have been killed while it was writing. */
+  #mendMarketplace(): void {
+    mendSwap(this.given.marketplaceRoot, { disk: this.disk });
+  }
+
+  protected hookCommand(script: HookScript): string {
+    return hookCommand(this.given.runner, script, this.given.platform);
+  }
+
+  /** What an installed copy of the plugin says about itself. */
+  protected readManifest(folder: string): Pick<PluginProbe, 'installedVersion' | 'capabilityDigest'> {
+    const path = join(folder, this.#definition.pluginMetadataDirectory, 'plugin.json');
+    const { version, keywords } = asRecord(JSON.parse(readFileSync(path, 'utf8'))) ?? {};
+    const digests = (Array.isArray(keywords) ? keywords : []).map((word) => digestKeyword.exec(String(word))?.[1]);
+    return {
+      installedVersion: typeof version === 'string' ? version : null,
+      capabilityDigest: digests.find(Boolean) ?? null,
+    };
+  }
+}

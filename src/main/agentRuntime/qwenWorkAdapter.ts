@@ -1,0 +1,98 @@
+import { join } from 'node:path';
+import { asRecord, parseJson } from '../../shared/json.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import { isMissing } from '../base/realFile.ts';
+import type { PluginProbe } from './adapter.ts';
+import { DesktopHookPluginAdapter, type DesktopHookPluginGiven } from './desktopHookPlugin.ts';
+import { brokenPluginProbe, pluginProbe } from './discovery/scanner.ts';
+import { type HookPluginDefinition, hookScriptPath } from './hookMarketplace.ts';
+import { integrations } from './integrations.ts';
+
+const name = 'vantrel-pal';
+const limits = { timeLimitMs: 20_000, outputLimitBytes: 1_048_576 };
+
+const qwenWorkDefinition: HookPluginDefinition = {
+  runtime: 'qwenwork',
+  provider: 'alibaba',
+  surface: 'qwenwork_desktop',
+  integration: integrations.qwenwork,
+  displayName: '千问办公',
+  marketplaceMetadataDirectory: '.qoder-plugin',
+  pluginMetadataDirectory: '.qoder-plugin',
+};
+
+interface QwenWorkAdapterGiven extends DesktopHookPluginGiven {
+  tools: Pick<OutsideTools, 'run'>;
+}
+
+/** Links QwenWork through the command that comes with it, which keeps a copy of the plugin. */
+export class QwenWorkAdapter extends DesktopHookPluginAdapter {
+  readonly #tools: Pick<OutsideTools, 'run'>;
+
+  constructor(given: QwenWorkAdapterGiven) {
+    super(given, qwenWorkDefinition);
+    this.#tools = given.tools;
+  }
+
+  async probePlugin(): Promise<PluginProbe> {
+    const { command } = await this.given.probeSoftware();
+    if (command === null) return pluginProbe('not_configured');
+    return this.#find(command).catch((error) => (isMissing(error) ? pluginProbe('not_configured') : brokenPluginProbe));
+  }
+
+  async uninstall(): Promise<void> {
+    const { command } = await this.given.probeSoftware();
+    const isThere = command !== null && (await this.probePlugin()).integration !== 'not_configured';
+    if (isThere) await this.#run(command, 'uninstall', name, '--scope', 'user');
+    this.removeMarketplace();
+  }
+
+  protected async link(command: string): Promise<void> {
+    await this.writeMarketplace({ rootVariable: 'QODER_PLUGIN_ROOT', inPlugin: hookScriptPath });
+    await this.#run(command, 'validate', this.pluginRoot);
+    await this.#run(command, 'install', this.pluginRoot, '--scope', 'user', '--json');
+    let plugin = await this.#find(command);
+    if (plugin.integration === 'disabled') {
+      await this.#run(command, 'enable', name, '--scope', 'user');
+      plugin = await this.#find(command);
+    }
+    this.assertInstalled(plugin);
+  }
+
+  async #find(command: string): Promise<PluginProbe> {
+    const entry = parseDesktopPluginList(await this.#run(command, 'list', '--json')).find(({ id }) =>
+      id.startsWith(`${name}@`),
+    );
+    if (!entry) return pluginProbe('not_configured');
+    return {
+      integration: entry.isEnabled ? 'installed' : 'disabled',
+      installedVersion: entry.version,
+      capabilityDigest: entry.installPath && this.#readDigest(entry.installPath),
+    };
+  }
+
+  #readDigest(folder: string): string | null {
+    try {
+      return this.readManifest(folder).capabilityDigest;
+    } catch {
+      return null;
+    }
+  }
+
+  #run(command: string, ...words: string[]): Promise<string> {
+    const folder = join(this.given.home, '.qwenworkcn');
+    return this.#tools.run(command, ['--config-dir', folder, 'plugins', ...words], limits);
+  }
+}
+
+/** The command may say other things around its list. */
+export function parseDesktopPluginList(output: string) {
+  const [text = ''] = output.match(/^\[\s*(\{.*\}\s*)?\]/ms) ?? [];
+  const list = parseJson(text);
+  return (Array.isArray(list) ? (list as unknown[]) : []).flatMap((entry) => {
+    const { id, version, enabled, installPath } = asRecord(entry) ?? {};
+    if (typeof id !== 'string') return [];
+    const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+    return { id, version: textOrNull(version), isEnabled: enabled === true, installPath: textOrNull(installPath) };
+  });
+}
