@@ -18,7 +18,7 @@ const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool', 'x11-xserver-utils', 'git'],
+  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish'],
   bench: ['x11-utils'],
 };
 

@@ -1,8 +1,11 @@
 import { join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
+import { findTerminal } from '../agentRuntime/terminal.ts';
 import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
+import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
+import { userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
 
 /** An application that cannot be linked yet is never found. */
@@ -24,8 +27,10 @@ export function applicationAdapters(
   const isTestRun = run.testSwitches === run.environment;
   const inUserData = (name: string) => join(app.getPath('userData'), name);
   const resource = (path: string) => join(app.getAppPath(), 'resources', path);
+  const environment = userEnvironment(run.environment, Object.keys(app.scriptModeEnvironment));
   const homeDirectory = isTestRun ? inUserData('agent-runtime-home') : app.getPath('home');
-  const shared = { homeDirectory, outboxDirectory, platform: process.platform, tools };
+  const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
+  const terminal = process.platform === 'linux' ? findTerminal(environment.PATH ?? '') : undefined;
   const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
 
   return {
@@ -33,7 +38,16 @@ export function applicationAdapters(
 
     jetbrains: unlinked('jetbrains'),
 
-    terminal: unlinked('terminal'),
+    terminal: new TerminalAdapter({
+      ...shared,
+      templates: resource('shell-integration'),
+      openCommand: terminal?.command,
+      ...(isTestRun && {
+        shellPath: '/bin/zsh',
+        rcPath: join(homeDirectory, '.zshrc'),
+        integrationDirectory: inUserData('shell-integration-profile'),
+      }),
+    }),
 
     browser: new BrowserAdapter({
       ...shared,

@@ -1,0 +1,242 @@
+import { spawn } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MortalDisk } from '../base/mortalDisk.ts';
+import { OutsideTools } from '../base/outsideTools.ts';
+import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
+import { type ShellKind, shellKinds } from './shellHook.ts';
+import { TerminalAdapter, type TerminalAdapterGiven } from './terminalAdapter.ts';
+
+const templates = join(import.meta.dirname, '../../../resources/shell-integration');
+let home: string;
+let outbox: string;
+beforeEach(() => {
+  home = join(mkdtempSync(join(tmpdir(), 'home-')), `it's a \\ "pwd" $& of BASH_COMMAND`);
+  mkdirSync(home);
+  outbox = join(home, 'outbox');
+});
+afterEach(() => rmSync(dirname(home), { recursive: true, force: true }));
+
+const tools = new OutsideTools({ environment: process.env });
+const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}) =>
+  new TerminalAdapter({
+    templates,
+    homeDirectory: home,
+    outboxDirectory: outbox,
+    platform: 'linux',
+    environment: { SHELL: kind === 'fish' ? '/usr/bin/fish' : `/bin/${kind}` },
+    tools,
+    ...changes,
+  });
+
+const write = (name: string, content: string | Uint8Array) => {
+  mkdirSync(dirname(join(home, name)), { recursive: true });
+  writeFileSync(join(home, name), content);
+};
+const read = (name: string) => readFileSync(join(home, name), 'latin1');
+
+/** Types into a new interactive shell. fish wants a terminal for that. */
+async function type(kind: ShellKind, ...lines: string[]): Promise<string> {
+  const [command, ...given] = kind === 'fish' ? ['script', '-qec', 'fish', '/dev/null'] : [kind, '-i'];
+  const shell = spawn(command ?? '', given, {
+    cwd: home,
+    env: { HOME: home, PATH: process.env.PATH, TERM: 'dumb', SHELL: '/bin/sh' },
+  });
+  let said = '';
+  for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text) => (said += text));
+  shell.stdin.end(`${lines.join('\n')}\n`);
+  await new Promise((resolve) => shell.on('close', resolve));
+  return said;
+}
+
+const eventsOf = (): ApplicationRuntimeEvent[] =>
+  readdirSync(outbox)
+    .filter((name) => name.endsWith('.json'))
+    .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
+    .sort((one, other) => one.sequence - other.sequence);
+
+/** What each kind of shell understands, and what would break a careless hook. */
+const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
+  zsh: [
+    '.zshrc',
+    `setopt ksh_arrays sh_word_split no_unset all_export no_clobber; alias -g G='| grep'
+alias mv='mv -i' local=false print=false emulate=false typeset=false; precmd() { (exit 9); }`,
+  ],
+  bash: [
+    '.bashrc',
+    `set -uaC; shopt -s expand_aliases failglob; alias mv='mv -i' local=false printf=false trap=false case=false
+PROMPT_COMMAND='(exit 9)'`,
+  ],
+  fish: ['.config/fish/config.fish', `function mv; end; function printf; end; function fish_greeting; end`],
+};
+
+test.each(shellKinds)('%s tells how commands end, and nothing else about them', async (kind) => {
+  const [startup, strange] = strangeStartups[kind];
+  write(startup, Buffer.concat([Buffer.from(`# caf`), Buffer.from([0xe9]), Buffer.from(`\n${strange}`)]));
+  const adapter = adapterFor(kind);
+  expect(await adapter.invoke('install')).toMatchObject({
+    integration: 'installed',
+    installedExtensionVersion: '0.1.0',
+  });
+  await adapter.invoke('self-test');
+  // Half a minute is long for a test.
+  const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
+  writeFileSync(script, readFileSync(script, 'utf8').replace('sleep 30', 'sleep 0.3'));
+
+  const status = kind === 'fish' ? '$status' : '$?';
+  const said = await type(
+    ...([kind, 'echo secret', `sh -c 'exit 7'`, `echo left-${status}`, `sh -c 'kill -INT $$'`] as const),
+    ...(kind === 'fish' ? [] : ['echo secret last', 'echo before-$_']),
+    'exit',
+  );
+  expect(said).toContain('left-7');
+  if (kind !== 'fish') expect(said).toContain('before-last');
+
+  const ends = [
+    'succeeded',
+    'failed',
+    'succeeded',
+    'cancelled',
+    ...(kind === 'fish' ? [] : ['succeeded', 'succeeded']),
+  ];
+  const events = () => eventsOf().filter(({ type }) => type !== 'runtime.heartbeat');
+  // What was begun last may be written last.
+  await vi.waitFor(() => {
+    expect(events().map(({ type }) => type)).toEqual([
+      'runtime.connected',
+      'prompt.ready',
+      ...ends.flatMap((end) => ['command.started', `command.${end}`, 'prompt.ready']),
+      'command.started',
+      'runtime.disconnected',
+    ]);
+  }, 20_000);
+  const [, , started, ended] = events();
+  expect(started?.session).toEqual(ended?.session);
+  expect(new Set(eventsOf().map(({ semanticKey }) => semanticKey)).size).toBe(eventsOf().length);
+  const texts = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+  expect(texts.join()).not.toMatch(/secret|exit|home|pwd/);
+  expect(readdirSync(outbox).filter((name) => (statSync(join(outbox, name)).mode & 0o777) !== 0o600)).toEqual([]);
+});
+
+test('a shell that is killed, another beside it, and one whose user has set a DEBUG trap', async () => {
+  write('.bashrc', `PROMPT_COMMAND='[ -z "$OWN" ] || trap "true mine" DEBUG'`);
+  await adapterFor('bash').invoke('install');
+  const script = join(home, '.vantrel-pal/shell-integration-v1/vantrel-pal.bash');
+  writeFileSync(script, readFileSync(script, 'utf8').replace('sleep 30', 'sleep 0.3'));
+  const [, , said] = await Promise.all([
+    type('bash', 'kill -9 $$'),
+    type('bash', 'sleep 0.1', 'exit'),
+    type('bash', 'OWN=1', 'true', 'exec env OWN=1 bash -i', 'trap -p DEBUG', 'exit'),
+  ]);
+  expect(said).toContain("trap -- 'true mine' DEBUG");
+  const perInstance = () => Object.values(Object.groupBy(eventsOf(), ({ source }) => source.instanceId));
+  await vi.waitFor(() => {
+    expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(3).fill('runtime.disconnected'));
+  }, 20_000);
+});
+
+const markers = ['# >>> Vantrel Pal shell integration >>>', '# <<< Vantrel Pal shell integration <<<'];
+const own = (name: string) => read(name).replace(/# >>> Vantrel(.|\n)*<<<\n/, '(block)');
+const stateOf = () =>
+  ['.zshrc', '.bashrc', '.bash_profile', '.config/fish/config.fish'].map((name) =>
+    existsSync(join(home, name)) ? own(name) : null,
+  );
+
+test("start-up files keep what is the user's, lead on to those that they hide, and run the hook once", async () => {
+  write('.profile', '. ~/.bashrc');
+  write('.bashrc', ['echo "ran $((++ran))"', markers[0], 'old', markers[1], '', ' alias a=b '].join('\n'));
+  chmodSync(join(home, '.bashrc'), 0o644);
+  const bash = adapterFor('bash');
+  await bash.invoke('install');
+  const installed = [
+    null,
+    'echo "ran $((++ran))"\nalias a=b\n\n(block)',
+    'if [ -r ~/.profile ]; then . ~/.profile; fi\n\n(block)',
+    null,
+  ];
+  expect(stateOf()).toEqual(installed);
+  const said = await type('bash', 'exec bash -li', 'declare -p PROMPT_COMMAND', 'exit');
+  expect(said.match(/ran \d/g)).toEqual(['ran 1', 'ran 1']);
+  expect(said.match(/pal_ready/g)).toHaveLength(1);
+  const connected = () => eventsOf().filter(({ type }) => type === 'runtime.connected');
+  await vi.waitFor(() => expect(connected()).toHaveLength(2), 20_000);
+
+  // The user moves on to another shell, and takes the link away from there.
+  const id = read('.vantrel-pal/shell-integration-v1/installation-id');
+  const zsh = adapterFor('zsh');
+  expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', detectedProduct: 'Interactive zsh' });
+  expect(read('.vantrel-pal/shell-integration-v1/installation-id')).toBe(id);
+  expect(await zsh.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+  expect(stateOf()).toEqual([
+    '',
+    'echo "ran $((++ran))"\nalias a=b',
+    'if [ -r ~/.profile ]; then . ~/.profile; fi',
+    null,
+  ]);
+  expect(readdirSync(join(home, '.vantrel-pal/shell-integration-v1'))).toEqual([]);
+  expect(statSync(join(home, '.bashrc')).mode & 0o777).toBe(0o644);
+});
+
+test('what cannot be changed safely is left as it is, and shown as broken', async () => {
+  const zsh = adapterFor('zsh');
+  const broken: [startup: string, refusal: string][] = [
+    [`mine\n${markers[0]}\nhalf`, 'malformed'],
+    [`${markers[1]}\n${markers[0]}`, 'malformed'],
+    [`${markers[0]}\n${markers[0]}\n${markers[1]}`, 'duplicated'],
+  ];
+  for (const [startup, refusal] of broken) {
+    write('.zshrc', startup);
+    expect(await zsh.invoke('probe')).toMatchObject({ integration: 'broken' });
+    await expect(zsh.invoke('install')).rejects.toThrow(refusal);
+    await expect(zsh.invoke('uninstall')).rejects.toThrow(refusal);
+    expect(read('.zshrc')).toBe(startup);
+  }
+  rmSync(join(home, '.zshrc'));
+  symlinkSync(join(home, 'elsewhere'), join(home, '.zshrc'));
+  await expect(zsh.invoke('install')).rejects.toThrow('must be a bounded regular file');
+  rmSync(join(home, '.zshrc'));
+
+  for (const [text, refusal] of [
+    ['VANTREL_PAL_COMMAND_TEXT_IS_IGNORED __VANTREL_SECRET__', 'incomplete'],
+    ['VANTREL_PAL_COMMAND_TEXT_IS_IGNORED $(pwd)', 'forbidden token: pwd'],
+    ['true', 'assertion is missing'],
+  ] as const) {
+    write('templates/zsh.zsh.template', text);
+    zsh.setResourcePath(join(home, 'templates'));
+    await expect(zsh.invoke('install')).rejects.toThrow(refusal);
+  }
+  expect(() => zsh.setResourcePath('templates')).toThrow('must be absolute');
+  expect(await zsh.invoke('probe')).toMatchObject({ integration: 'not_installed' });
+  await expect(zsh.invoke('open')).rejects.toThrow('No terminal was found');
+});
+
+test('killed at any step of an installation, the start-up file is old or new, and the next one mends the rest', async () => {
+  const quick = { tools: { run: async () => 'zsh', launch: async () => {} } };
+  let kills = 0;
+  for (let isKilled = true; isKilled; kills++) {
+    write('.zshrc', 'mine');
+    const disk = new MortalDisk(kills);
+    await adapterFor('zsh', { ...quick, disk })
+      .invoke('install')
+      .catch(() => {});
+    isKilled = disk.isDead;
+    expect(['mine', 'mine\n\n(block)']).toContain(own('.zshrc'));
+    expect(await adapterFor('zsh', quick).invoke('install')).toMatchObject({ integration: 'installed' });
+    expect(await adapterFor('zsh', quick).invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+    expect(own('.zshrc')).toBe('mine');
+  }
+  expect(kills).toBeGreaterThan(9);
+});

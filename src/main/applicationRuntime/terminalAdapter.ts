@@ -1,0 +1,295 @@
+import { accessSync, constants } from 'node:fs';
+import { basename, dirname, isAbsolute, join } from 'node:path';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import { statusOf } from '../base/realFile.ts';
+import type { Environment } from '../base/userEnvironment.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from './adapter.ts';
+import { readBundleShortVersion } from './bundleVersion.ts';
+import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
+import {
+  appendShellIntegrationBlock,
+  assertShellPrivacyBoundary,
+  fillShellTemplate,
+  hasShellIntegrationMarker,
+  readShellIntegrationVersion,
+  removeExactBlock,
+  removeShellIntegrationBlock,
+  reportsInto,
+  type ShellKind,
+  shellIntegrationBlock,
+  shellKinds,
+} from './shellHook.ts';
+
+const startupLimit = 1_048_576;
+const scriptLimit = 262_144;
+
+const startupFiles: Record<ShellKind, string> = {
+  zsh: '.zshrc',
+  bash: '.bash_profile',
+  fish: '.config/fish/config.fish',
+};
+
+interface Shell {
+  kind: ShellKind;
+  path: string;
+  version: string;
+}
+
+interface TerminalProduct {
+  name: string | null;
+  version: string | null;
+  path: string | null;
+}
+
+export interface TerminalAdapterGiven {
+  /** Folder of the three hooks before they are filled. */
+  templates: string;
+  homeDirectory: string;
+  integrationDirectory?: string;
+  outboxDirectory: string;
+  platform: NodeJS.Platform;
+  /** Names the user's shell. */
+  environment: Environment;
+  tools: Pick<OutsideTools, 'run' | 'launch'>;
+  /** Tried before all others. */
+  shellPath?: string;
+  /** In place of the start-up files that the shell has. */
+  rcPath?: string;
+  terminalAppPath?: string;
+  /** What opens a terminal. On macOS there always is something. */
+  openCommand?: string;
+  openArguments?: readonly string[];
+  disk?: Disk;
+}
+
+/** Links the user's shell. A marked block in its start-up file runs our hook, which each new shell takes up. */
+export class TerminalAdapter implements ApplicationRuntimeAdapter {
+  readonly runtimeId = 'terminal';
+  readonly expectedExtensionVersion = '0.1.0';
+  readonly #given: TerminalAdapterGiven;
+  readonly #integrationDirectory: string;
+  readonly #installationId: string;
+  readonly #files: IntegrationFiles;
+  #templates: string;
+
+  constructor(given: TerminalAdapterGiven) {
+    const { homeDirectory, outboxDirectory, disk = systemDisk } = given;
+    this.#integrationDirectory = given.integrationDirectory ?? join(homeDirectory, '.vantrel-pal/shell-integration-v1');
+    if (![homeDirectory, this.#integrationDirectory, outboxDirectory].every(isAbsolute)) {
+      throw new Error('Shell integration paths must be absolute');
+    }
+    this.#given = given;
+    this.#templates = given.templates;
+    this.#installationId = join(this.#integrationDirectory, 'installation-id');
+    this.#files = new IntegrationFiles('terminal', { own: [this.#integrationDirectory, outboxDirectory], disk });
+  }
+
+  setResourcePath(path: string): void {
+    if (!isAbsolute(path)) throw new Error('Shell template path must be absolute');
+    this.#templates = path;
+  }
+
+  async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    const shell = await this.#resolveShell();
+    if (action === 'probe') return this.#probe(shell);
+    if (!shell) throw new Error('No supported interactive shell was found');
+    if (action === 'open') {
+      await this.#open();
+      return null;
+    }
+    if (action === 'self-test') return this.#selfTest(shell);
+    if (action === 'uninstall') await this.#uninstall(shell.kind);
+    else await this.#install(shell.kind);
+    return this.#probe(shell);
+  }
+
+  // ----------------------------------------------------------------------------- what is there
+
+  async #resolveShell(): Promise<Shell | undefined> {
+    const { shellPath, environment, platform, tools } = this.#given;
+    const usual = platform === 'win32' ? [] : ['/bin/zsh', '/bin/bash', '/opt/homebrew/bin/fish'];
+    for (const path of new Set([shellPath, environment.SHELL, ...usual])) {
+      const kind = path && isAbsolute(path) && shellKinds.find((kind) => kind === basename(path));
+      if (!kind) continue;
+      try {
+        accessSync(path, constants.X_OK);
+        const said = await tools.run(path, ['--version'], { timeLimitMs: 5000, outputLimitBytes: 32_768 });
+        // bash goes on about its licence.
+        const [version = ''] = said.trim().split('\n');
+        return { kind, path, version: version.trim().slice(0, 80) || kind };
+      } catch {
+        // The next one may be better.
+      }
+    }
+    return undefined;
+  }
+
+  async #readTerminalProduct(): Promise<TerminalProduct> {
+    const { platform, terminalAppPath, homeDirectory } = this.#given;
+    if (platform !== 'darwin') return { name: null, version: null, path: null };
+    const candidates = [terminalAppPath, '/Applications/iTerm.app', join(homeDirectory, 'Applications/iTerm.app')];
+    const path = candidates.find((path) => path && statusOf(path)?.isDirectory());
+    if (!path) return { name: 'Terminal', version: null, path: '/System/Applications/Utilities/Terminal.app' };
+    return { name: 'iTerm2', version: readBundleShortVersion(path) ?? (await this.#askForVersion(path)), path };
+  }
+
+  async #askForVersion(appPath: string): Promise<string | null> {
+    const question = ['read', join(appPath, 'Contents/Info.plist'), 'CFBundleShortVersionString'];
+    try {
+      const limits = { timeLimitMs: 5000, outputLimitBytes: 4096 };
+      return (await this.#given.tools.run('/usr/bin/defaults', question, limits)).trim().slice(0, 80) || null;
+    } catch {
+      return null;
+    }
+  }
+
+  async #probe(shell: Shell | undefined): Promise<ApplicationDiscovery> {
+    if (!shell) return emptyApplicationDiscovery;
+    const { name, version } = await this.#readTerminalProduct();
+    return {
+      availability: 'detected',
+      detectedVersion: version ?? shell.version,
+      detectedProduct: name ?? `Interactive ${shell.kind}`,
+      detectedBuild: `${shell.kind} ${shell.version}`.slice(0, 80),
+      compatible: true,
+      ...this.#look(shell.kind),
+    };
+  }
+
+  #look(kind: ShellKind): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+    try {
+      const block = this.#block(kind);
+      const startups = this.#startupPaths(kind).map((path) => this.#readStartup(path) ?? '');
+      const script = this.#files.readOptionalBoundedText(this.#scriptPath(kind), scriptLimit);
+      if (script === null && !startups.some(hasShellIntegrationMarker)) {
+        return { integration: 'not_installed', installedExtensionVersion: null };
+      }
+      const version = readShellIntegrationVersion(script ?? '');
+      const isCurrent = version === this.expectedExtensionVersion && reportsInto(script ?? '', this.#hook(kind));
+      const isWhole = isCurrent && startups.every((text) => text.includes(block));
+      return { integration: isWhole ? 'installed' : 'broken', installedExtensionVersion: version };
+    } catch {
+      return { integration: 'broken', installedExtensionVersion: null };
+    }
+  }
+
+  // ---------------------------------------------------------------------------------- our files
+
+  #hook(kind: ShellKind) {
+    return { kind, outbox: this.#given.outboxDirectory };
+  }
+
+  #scriptPath(kind: ShellKind): string {
+    return join(this.#integrationDirectory, `vantrel-pal.${kind}`);
+  }
+
+  #startupPaths(kind: ShellKind): string[] {
+    const { rcPath } = this.#given;
+    return rcPath ? [rcPath] : this.#usualStartupPaths(kind);
+  }
+
+  #usualStartupPaths(kind: ShellKind): string[] {
+    const { homeDirectory, platform } = this.#given;
+    // Only on macOS do terminals start each shell as if somebody logged in.
+    const names = [startupFiles[kind], ...(kind === 'bash' && platform !== 'darwin' ? ['.bashrc'] : [])];
+    return names.map((name) => join(homeDirectory, name));
+  }
+
+  /** One character for each byte: the file is the user's, and goes back as it came, whatever it is written in. */
+  #readStartup(path: string): string | null {
+    return this.#files.readOptionalBoundedFile(path, startupLimit)?.toString('latin1') ?? null;
+  }
+
+  #block(kind: ShellKind): string {
+    return Buffer.from(shellIntegrationBlock(kind, this.#scriptPath(kind))).toString('latin1');
+  }
+
+  #writeStartup(path: string, text: string): void {
+    const mode = (statusOf(path)?.mode ?? 0o600) & 0o777;
+    this.#files.writeIntegrationFileAtomic(path, Buffer.from(text, 'latin1'), mode);
+  }
+
+  /** bash reads only the first of three files, so a new first one has to lead on to the one that it read until now. */
+  #newStartup(path: string): string {
+    if (basename(path) !== '.bash_profile') return '';
+    const hidden = ['.bash_login', '.profile'].find((name) => this.#files.pathExists(join(dirname(path), name)));
+    return hidden ? `if [ -r ~/${hidden} ]; then . ~/${hidden}; fi` : '';
+  }
+
+  // -------------------------------------------------------------------------------- what is done
+
+  async #install(kind: ShellKind): Promise<void> {
+    const { outboxDirectory } = this.#given;
+    this.#files.preparePrivateDirectory(this.#integrationDirectory);
+    this.#files.preparePrivateDirectory(outboxDirectory);
+    const installationId = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
+    const template = this.#files.readBoundedText(join(this.#templates, `${kind}.${kind}.template`), scriptLimit);
+    const version = this.expectedExtensionVersion;
+    const script = fillShellTemplate(template, { ...this.#hook(kind), installationId, version });
+    const startups = this.#startupPaths(kind).map((path) => {
+      const text = this.#readStartup(path) ?? this.#newStartup(path);
+      return { path, text: appendShellIntegrationBlock(text, this.#block(kind)) };
+    });
+    const scriptPath = this.#scriptPath(kind);
+    await this.#files.changeTogether([this.#installationId, scriptPath, ...startups.map(({ path }) => path)], () => {
+      this.#files.writeIntegrationFileAtomic(this.#installationId, `${installationId}\n`);
+      this.#files.writeIntegrationFileAtomic(scriptPath, script);
+      for (const { path, text } of startups) this.#writeStartup(path, text);
+    });
+  }
+
+  /** The user may have had another shell when it was installed, so all of them are looked at. */
+  async #uninstall(current: ShellKind): Promise<void> {
+    const changes = this.#startupPaths(current).map((path) => this.#change(path, removeShellIntegrationBlock));
+    for (const kind of shellKinds.filter((kind) => kind !== current)) {
+      const block = this.#block(kind);
+      for (const path of this.#usualStartupPaths(kind)) {
+        try {
+          changes.push(this.#change(path, (text) => removeExactBlock(text, block)));
+        } catch {
+          // Nothing that we have written.
+        }
+      }
+    }
+    const changed = changes.filter((change) => change !== undefined);
+    await this.#files.changeTogether(
+      changed.map(({ path }) => path),
+      () => {
+        for (const { path, text } of changed) this.#writeStartup(path, text);
+      },
+    );
+    for (const kind of shellKinds) this.#files.removeIntegrationFile(this.#scriptPath(kind));
+    this.#files.removeIntegrationFile(this.#installationId);
+  }
+
+  #change(path: string, change: (text: string) => string): { path: string; text: string } | undefined {
+    const before = this.#readStartup(path);
+    const text = change(before ?? '');
+    return before === null || text === before ? undefined : { path, text };
+  }
+
+  async #selfTest(shell: Shell): Promise<ApplicationDiscovery> {
+    const found = await this.#probe(shell);
+    if (found.integration !== 'installed') throw new Error('Shell integration is not current');
+    const path = this.#scriptPath(shell.kind);
+    assertShellPrivacyBoundary(this.#files.readBoundedText(path, scriptLimit), this.#hook(shell.kind));
+    await this.#given.tools.run(shell.path, ['-n', path], { timeLimitMs: 10_000, outputLimitBytes: 131_072 });
+    this.#files.preparePrivateDirectory(this.#given.outboxDirectory);
+    return found;
+  }
+
+  async #open(): Promise<void> {
+    const { platform, tools, openCommand, openArguments } = this.#given;
+    if (openCommand) return tools.launch(openCommand, openArguments ?? []);
+    const { path } = await this.#readTerminalProduct();
+    // Elsewhere the command of this name is for something else.
+    if (platform !== 'darwin' || !path) throw new Error('No terminal was found');
+    await tools.launch('/usr/bin/open', openArguments ?? ['-a', path]);
+  }
+}
