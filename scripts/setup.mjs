@@ -20,6 +20,7 @@ const packages = {
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
   tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish'],
   bench: ['x11-utils'],
+  links: ['openjdk-17-jdk-headless'],
 };
 
 /** Something that only the user can mend. */

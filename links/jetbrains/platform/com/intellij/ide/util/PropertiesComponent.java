@@ -1,0 +1,14 @@
+package com.intellij.ide.util;
+
+public abstract class PropertiesComponent {
+  /** What the check puts here plays the IDE. */
+  public static PropertiesComponent instance;
+
+  public static PropertiesComponent getInstance() {
+    return instance;
+  }
+
+  public abstract String getValue(String name);
+
+  public abstract void setValue(String name, String value);
+}

@@ -1,0 +1,3 @@
+package com.intellij.task;
+
+public class ProjectTaskContext {}

@@ -1,0 +1,19 @@
+package com.vantrel.pal;
+
+import java.util.Collections;
+import java.util.Map;
+import java.util.WeakHashMap;
+
+/** What a beginning and its end have in common. Keeps nothing of the IDE alive. */
+final class Sessions {
+  private final Map<Object, String> open = Collections.synchronizedMap(new WeakHashMap<>());
+
+  String begin(Object activity) {
+    return open.computeIfAbsent(activity, ignored -> Ids.next());
+  }
+
+  String end(Object activity) {
+    String session = open.remove(activity);
+    return session == null ? Ids.next() : session;
+  }
+}
