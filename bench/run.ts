@@ -1,4 +1,7 @@
-/** `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are. */
+/**
+ * `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are.
+ * `npm run bench -- minute memory` measures only the figures whose names hold one of these words.
+ */
 import type { FeatureFigure, Figure } from './figure.ts';
 import { agentHook, agentNews, linkedMinute } from './figures/agents.ts';
 import { applicationsMinute, fullOutbox } from './figures/applications.ts';
@@ -90,8 +93,12 @@ async function end(): Promise<void> {
 // A figure that has failed may leave calls to a pet that is gone.
 process.on('unhandledRejection', () => {});
 
+const words = process.argv.slice(2).map((word) => word.toLowerCase());
+const isWanted = ({ name }: Pick<Figure, 'name'>) =>
+  !words.length || words.some((word) => name.toLowerCase().includes(word));
+
 row('', 'pet', 'bare page', 'ratio', 'goal', '');
-for (const figure of figures) {
+for (const figure of figures.filter(isWanted)) {
   const isMeasured = await write(figure, async () => {
     const [pet, barePage] = await begin();
     return { own: await figure.measure(pet), bare: await figure.measure(barePage) };
@@ -100,4 +107,5 @@ for (const figure of figures) {
   if (!isMeasured) await end();
 }
 await end();
-for (const figure of featureFigures) await write(figure, async () => ({ own: await figure.measure() }));
+for (const figure of featureFigures.filter(isWanted))
+  await write(figure, async () => ({ own: await figure.measure() }));

@@ -4,5 +4,5 @@ import { root, run, setUp } from './setup.mjs';
 
 await run(async () => {
   setUp('desktop', 'virtualScreen', 'tests', 'bench');
-  return spawnSync('node', ['bench/run.ts'], { cwd: root, stdio: 'inherit' }).status ?? 1;
+  return spawnSync('node', ['bench/run.ts', ...process.argv.slice(2)], { cwd: root, stdio: 'inherit' }).status ?? 1;
 });
