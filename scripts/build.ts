@@ -1,6 +1,6 @@
 /** One build for everything that runs: main, host program, bridges, pages. */
 import { join } from 'node:path';
-import { build as esbuild } from 'esbuild';
+import { type BuildOptions, build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
 import type { WindowRole } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
@@ -17,8 +17,23 @@ const bridges: Record<string, WindowRole> = {
   rest: 'rest-screen',
 };
 
+/** Obsidian evaluates it as a script, in a page that has the modules of Node. */
+export const obsidianPlugin: BuildOptions = {
+  entryPoints: [join(root, 'links/obsidian/plugin.ts')],
+  outfile: join(root, 'resources/obsidian-plugin/main.js'),
+  bundle: true,
+  platform: 'node',
+  format: 'cjs',
+  target: 'es2022',
+  // Old ones know Node's modules only by their plain names.
+  supported: { 'node-colon-prefix-import': false, 'node-colon-prefix-require': false },
+  external: ['obsidian'],
+  minifySyntax: true,
+};
+
 export async function build(): Promise<void> {
   await Promise.all([
+    esbuild(obsidianPlugin),
     esbuild({
       entryPoints: [join(root, 'src/main/index.ts')],
       outfile: join(out, 'main/index.js'),

@@ -92,7 +92,9 @@ function hasLibraries() {
 }
 
 function build() {
-  const sources = ['src', 'scripts/build.ts', 'package-lock.json', 'vite.config.ts'].map(fingerprint).join('\n');
+  const sources = ['src', 'links', 'scripts/build.ts', 'package-lock.json', 'vite.config.ts']
+    .map(fingerprint)
+    .join('\n');
   const state = createHash('sha256').update(sources).digest('hex');
   const record = join(root, 'out/built');
   if (existsSync(record) && readFileSync(record, 'utf8') === state) return;

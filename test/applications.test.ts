@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { EventWriter, newEventId } from '../src/main/applicationRuntime/eventWriter.ts';
@@ -51,7 +51,7 @@ test('a task fails in the editor: the pet takes part in it, and the open setting
   await settings.see('事件 · 事件链路健康');
   await editor.end();
   await settings.see('实例 · 未见运行实例');
-  expect(readdirSync(outboxOf(pet))).toEqual([]);
+  await until('the outbox to be empty', () => readdirSync(outboxOf(pet)).length === 0);
 });
 
 test('where no application is, every button has an answer', async () => {
@@ -59,19 +59,22 @@ test('where no application is, every button has an answer', async () => {
   const settings = await openLinking(pet);
   await settings.click('Refresh status');
   await settings.see('Software · VS Code not found');
-  const answers = await settings.evaluate<ApplicationActionResult[]>(`Promise.all(
+  // Every machine has a terminal.
+  const answers = await settings.evaluate<[name: string, ApplicationActionResult][]>(`Promise.all(
     Object.keys(api).filter((name) => /^(install|update|selfTest|uninstall).*Integration$|^open(${[
       'Vscode',
       'Jetbrains',
-      'Terminal',
       'BrowserExtensions',
       'Obsidian',
       'Blender',
       'Wps',
-    ].join('|')})$/.test(name)).map((name) => api[name]()))`);
-  expect(answers).toHaveLength(5 * applicationRuntimeIds.length);
-  for (const answer of answers)
-    expect(answer).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
+    ].join('|')})$/.test(name) && !name.includes('Terminal')).map(async (name) => [name, await api[name]()]))`);
+  expect(answers).toHaveLength(5 * (applicationRuntimeIds.length - 1));
+  for (const [name, answer] of answers) {
+    // Of what lies in a vault, nothing is left without Obsidian too.
+    if (name === 'uninstallObsidianIntegration') expect(answer).toMatchObject({ ok: true });
+    else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
+  }
 });
 
 test('rubbish in the outbox goes, nothing beside it is touched, and the next good event counts', async () => {
@@ -94,4 +97,47 @@ test('rubbish in the outbox goes, nothing beside it is touched, and the next goo
   await editor.end();
   expect([readFileSync(stranger, 'utf8'), readFileSync(join(outbox, 'notes.json'), 'utf8')]).toEqual(['{}', 'mine']);
   expect(await pet.quit()).toBe(0);
+});
+
+test('Obsidian is linked by hand: only a vault gets the plugin, and it goes as it came', async () => {
+  const bundle = 'agent-runtime-home/Applications/Obsidian.app/Contents';
+  const pet = await startPet({
+    home: { 'Notes/.obsidian/plugins/calendar/main.js': 'mine', 'Pictures/cat.txt': 'meow' },
+    userData: {
+      [`${bundle}/Info.plist`]: '<key>CFBundleShortVersionString</key><string>1.8.10</string>',
+      [`${bundle}/MacOS/Obsidian`]: '#!/bin/sh\ntouch "$HOME/obsidian is open"\n',
+    },
+  });
+  const { home, userData } = pet.screen;
+  chmodSync(join(userData, bundle, 'MacOS/Obsidian'), 0o755);
+  const settings = await openLinking(pet);
+  const refused = 'The action failed or was cancelled; no notes were read.';
+  await settings.see('Software · Obsidian detected');
+
+  for (const answer of [null, join(home, 'Pictures')]) {
+    await pet.answerDialog(answer);
+    await settings.click('Select vault and install');
+    await settings.see(refused);
+  }
+  expect(readdirSync(join(home, 'Pictures'))).toEqual(['cat.txt']);
+  await pet.answerDialog(join(home, 'Notes'));
+  await settings.click('Select vault and install');
+  await settings.see('Plugin files · Plugin files installed');
+  const plugins = join(home, 'Notes/.obsidian/plugins');
+  expect(readdirSync(join(plugins, 'vantrel-pal-linking')).sort()).toEqual(['main.js', 'manifest.json']);
+  await settings.click('Run local self-test');
+  await settings.see(/^Self-test passed: plugin bytes/);
+  await settings.click('Open Obsidian');
+  await until('Obsidian to open', () => existsSync(join(home, 'obsidian is open')));
+  expect(await settings.evaluate('api.updateObsidianIntegration()')).toMatchObject({ ok: true });
+
+  const notes = openApplication(pet, 'obsidian');
+  notes.report('note.created');
+  await settings.see('Plugin instance · Plugin online');
+  await notes.end();
+  await settings.click('Uninstall boundary');
+  await settings.click('Uninstall vault plugin');
+  await settings.see('Plugin files · Plugin files not installed');
+  expect(readdirSync(plugins)).toEqual(['calendar']);
+  expect(readdirSync(join(userData, 'obsidian-integration-profile'))).toEqual([]);
 });

@@ -1,8 +1,9 @@
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { findTerminal } from '../agentRuntime/terminal.ts';
 import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
+import { ObsidianAdapter } from '../applicationRuntime/obsidianAdapter.ts';
 import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { userEnvironment } from '../base/userEnvironment.ts';
@@ -21,7 +22,7 @@ const unlinked = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter =>
 
 /** What links each application. A test run leaves the home folder alone. */
 export function applicationAdapters(
-  { desktop: { app }, run }: Application,
+  { desktop: { app, dialog }, run, windows }: Application,
   { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
 ): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> {
   const isTestRun = run.testSwitches === run.environment;
@@ -32,6 +33,12 @@ export function applicationAdapters(
   const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
   const terminal = process.platform === 'linux' ? findTerminal(environment.PATH ?? '') : undefined;
   const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
+  const given = (name: string, refusal: string) => {
+    const path = run.testSwitches[name]?.trim() || undefined;
+    if (path && !isAbsolute(path)) throw new Error(refusal);
+    return path;
+  };
+  const vaultOfTest = given('VANTREL_E2E_OBSIDIAN_VAULT_PATH', 'Obsidian E2E paths must be absolute');
 
   return {
     vscode: unlinked('vscode'),
@@ -65,7 +72,19 @@ export function applicationAdapters(
       ...(browserOfTest && { platform: 'darwin', browserAppPaths: [browserOfTest] }),
     }),
 
-    obsidian: unlinked('obsidian'),
+    obsidian: new ObsidianAdapter({
+      ...shared,
+      resource: resource('obsidian-plugin'),
+      appPath: given('VANTREL_E2E_OBSIDIAN_APP_PATH', 'Obsidian E2E paths must be absolute'),
+      selectVault: async () =>
+        vaultOfTest ??
+        dialog.showOpenFolderDialog(windows.find('settings') ?? null, {
+          title: '选择要接入 Vantrel Pal 的 Obsidian vault',
+          message: '只会在你选择的 vault 中安装仅元数据插件',
+          createDirectory: true,
+        }),
+      ...(isTestRun && { integrationDirectory: inUserData('obsidian-integration-profile') }),
+    }),
 
     blender: unlinked('blender'),
 

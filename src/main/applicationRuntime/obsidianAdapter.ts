@@ -1,0 +1,291 @@
+import { readdirSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import { z } from 'zod';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import { statusOf } from '../base/realFile.ts';
+import { mendSwap, swapFolder } from '../base/swapFolder.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from './adapter.ts';
+import { readBundleShortVersion } from './bundleVersion.ts';
+import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+
+const pluginId = 'vantrel-pal-linking';
+const obsidianPluginFiles = ['main.js', 'manifest.json'] as const;
+const pluginFileLimit = 256 * 1024;
+const selectionLimit = 8 * 1024;
+const oldestMajorVersion = 1;
+
+const Manifest = z.object({ id: z.literal(pluginId), version: z.string(), isDesktopOnly: z.literal(true) });
+const ObsidianVaultSelection = z.strictObject({
+  schemaVersion: z.literal(1),
+  vault: z.string().refine((path) => isAbsolute(path)),
+});
+
+interface Product {
+  appPath: string;
+  executablePath: string;
+  version: string;
+  compatible: boolean;
+}
+
+interface ObsidianAdapterGiven {
+  /** The folder with the plugin. */
+  resource: string;
+  homeDirectory: string;
+  outboxDirectory: string;
+  integrationDirectory?: string;
+  /** Takes the place of the search. */
+  appPath?: string | undefined;
+  /** Asks the user for a folder. */
+  selectVault: () => Promise<string | null>;
+  platform: NodeJS.Platform;
+  tools: Pick<OutsideTools, 'launch'>;
+  disk?: Disk;
+}
+
+/** Puts the plugin into the one vault that the user picks, and remembers which. The user enables it in Obsidian. */
+export class ObsidianAdapter implements ApplicationRuntimeAdapter {
+  readonly runtimeId = 'obsidian';
+  readonly expectedExtensionVersion = '0.1.0';
+  readonly #given: ObsidianAdapterGiven;
+  readonly #integrationDirectory: string;
+  readonly #selection: string;
+  readonly #installationId: string;
+  readonly #disk: Disk;
+  readonly #files: IntegrationFiles;
+  #resource: string;
+
+  constructor(given: ObsidianAdapterGiven) {
+    const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
+    const { integrationDirectory = join(homeDirectory, '.vantrel-pal/obsidian-integration-v1') } = given;
+    if (![resource, integrationDirectory, outboxDirectory].every((path) => isAbsolute(path))) {
+      throw new Error('Obsidian integration paths must be absolute');
+    }
+    this.#given = given;
+    this.#integrationDirectory = integrationDirectory;
+    this.#selection = join(integrationDirectory, 'vault-selection.json');
+    this.#installationId = join(integrationDirectory, 'installation-id');
+    this.#resource = resource;
+    this.#disk = disk;
+    this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory, outboxDirectory], disk });
+  }
+
+  setResourcePath(path: string): void {
+    if (!isAbsolute(path)) throw new Error('Obsidian plugin path must be absolute');
+    this.#resource = path;
+  }
+
+  async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    if (action === 'probe') return this.#probe();
+    if (action === 'self-test') return this.#selfTest();
+    if (action === 'uninstall') this.#uninstall();
+    else {
+      const product = this.#requireProduct();
+      if (action === 'open') {
+        await this.#open(product);
+        return null;
+      }
+      await this.#install(action === 'install' ? await this.#selectVault() : this.#requireSelectedVault());
+    }
+    return this.#probe();
+  }
+
+  // ------------------------------------------------------------------------------ Obsidian
+
+  #resolveProduct(): Product | undefined {
+    const { appPath, homeDirectory } = this.#given;
+    const places = appPath ? [appPath] : ['/Applications', join(homeDirectory, 'Applications')].map(bundleIn);
+    for (const place of places) {
+      const product = readObsidianProduct(place);
+      if (product) return product;
+    }
+    return undefined;
+  }
+
+  #requireProduct(): Product {
+    const product = this.#resolveProduct();
+    if (!product) throw new Error('Obsidian is unavailable');
+    if (!product.compatible) throw new Error('Obsidian version is unsupported');
+    return product;
+  }
+
+  async #open({ appPath, executablePath }: Product): Promise<void> {
+    const { platform, tools } = this.#given;
+    if (platform === 'darwin') await tools.launch('/usr/bin/open', ['-a', appPath]);
+    else await tools.launch(executablePath, []);
+  }
+
+  // ----------------------------------------------------------------------------- the vault
+
+  async #selectVault(): Promise<string> {
+    const chosen = await this.#given.selectVault();
+    if (!chosen) throw new Error('Obsidian vault selection was cancelled');
+    const vault = resolve(chosen);
+    assertObsidianVault(vault);
+    return vault;
+  }
+
+  #readSelectedVault(): string | null {
+    const text = this.#files.readOptionalBoundedText(this.#selection, selectionLimit);
+    if (text === null) return null;
+    return resolve(parseJson(text, ObsidianVaultSelection, 'Obsidian vault selection is invalid').vault);
+  }
+
+  #requireSelectedVault(): string {
+    const vault = this.#readSelectedVault();
+    if (vault === null) throw new Error('No Obsidian vault has been selected');
+    assertObsidianVault(vault);
+    return vault;
+  }
+
+  // ---------------------------------------------------------------------------- the plugin
+
+  /** What is in a folder that holds our plugin and nothing else. */
+  #readPlugin(folder: string): { version: string; contents: Buffer[] } {
+    assertPluginIsFolder(folder);
+    if (readdirSync(folder).sort().join('/') !== obsidianPluginFiles.join('/')) {
+      throw new Error('Obsidian plugin inventory differs');
+    }
+    const contents = obsidianPluginFiles.map((name) =>
+      this.#files.readBoundedFile(join(folder, name), pluginFileLimit),
+    );
+    const manifest = contents[obsidianPluginFiles.indexOf('manifest.json')]!.toString('utf8');
+    return { version: parseJson(manifest, Manifest, 'Obsidian plugin manifest is invalid').version, contents };
+  }
+
+  #isOurs(folder: string): boolean {
+    assertPluginIsFolder(folder);
+    const manifest = this.#files.readBoundedText(join(folder, 'manifest.json'), pluginFileLimit);
+    return parseJson(manifest, z.object({ id: z.string() }), 'Obsidian plugin manifest is invalid').id === pluginId;
+  }
+
+  #probe(): ApplicationDiscovery {
+    const product = this.#resolveProduct();
+    const found = product && {
+      availability: 'detected' as const,
+      detectedVersion: product.version,
+      detectedProduct: 'Obsidian',
+      detectedBuild: `Desktop ${product.version}`,
+      compatible: product.compatible,
+    };
+    return { ...emptyApplicationDiscovery, ...found, ...this.#look() };
+  }
+
+  #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+    try {
+      const vault = this.#readSelectedVault();
+      if (vault === null && !this.#files.pathExists(this.#installationId)) {
+        return { integration: 'not_installed', installedExtensionVersion: null };
+      }
+      if (vault === null || !this.#files.readInstallationId(this.#installationId)) {
+        throw new Error('Obsidian integration state is incomplete');
+      }
+      assertObsidianVault(vault);
+      const { version } = this.#readPlugin(pluginIn(vault));
+      const isCurrent = version === this.expectedExtensionVersion;
+      return { integration: isCurrent ? 'installed' : 'broken', installedExtensionVersion: version };
+    } catch {
+      return { integration: 'broken', installedExtensionVersion: null };
+    }
+  }
+
+  async #install(vault: string): Promise<void> {
+    const { contents } = this.#readPlugin(this.#resource);
+    this.#prepareOwnFolders();
+    const target = pluginIn(vault);
+    this.#files.prepareApplicationDirectory(join(target, '..'));
+    if (this.#files.pathExists(target) && !this.#isOurs(target)) {
+      throw new Error('Obsidian plugin namespace is occupied');
+    }
+    const id = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
+    const build = (next: string) => {
+      this.#disk.createFolder(next);
+      for (const [index, name] of obsidianPluginFiles.entries()) {
+        this.#files.writeIntegrationFileAtomic(join(next, name), contents[index]!);
+      }
+      this.#readPlugin(next);
+    };
+    await this.#files.changeTogether([this.#selection, this.#installationId], () => {
+      // The vault first: what is cut off after this can still be found and taken back.
+      const selection = JSON.stringify({ schemaVersion: 1, vault });
+      this.#files.writeIntegrationFileAtomic(this.#selection, `${selection}\n`);
+      this.#files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
+      return swapFolder(target, build, { names: besidePlugin, disk: this.#disk });
+    });
+  }
+
+  /** The record of the vault goes last: as long as it is there, what was cut off can be done again. */
+  #uninstall(): void {
+    const vault = this.#readSelectedVault();
+    if (vault !== null) {
+      const target = pluginIn(vault);
+      mendSwap(target, { names: besidePlugin, disk: this.#disk });
+      if (this.#files.pathExists(target)) {
+        if (!this.#isOurs(target)) throw new Error('Obsidian plugin namespace is not owned by Vantrel Pal');
+        // Half a plugin would belong to nobody.
+        const aside = join(target, '..', besidePlugin(pluginId, crypto.randomUUID()).next);
+        this.#disk.rename(target, aside);
+        this.#disk.removeFolder(aside);
+      }
+    }
+    this.#files.removeIntegrationFile(this.#installationId);
+    this.#files.removeIntegrationFile(this.#selection);
+  }
+
+  #selfTest(): ApplicationDiscovery {
+    const installed = this.#readPlugin(pluginIn(this.#requireSelectedVault()));
+    const { contents } = this.#readPlugin(this.#resource);
+    if (!contents.every((content, index) => installed.contents[index]?.equals(content))) {
+      throw new Error('Installed Obsidian plugin differs');
+    }
+    if (!this.#files.readInstallationId(this.#installationId)) throw new Error('Obsidian installation ID is invalid');
+    this.#prepareOwnFolders();
+    const found = this.#probe();
+    if (found.integration !== 'installed') throw new Error('Obsidian plugin is not current');
+    return found;
+  }
+
+  #prepareOwnFolders(): void {
+    this.#files.preparePrivateDirectory(this.#integrationDirectory);
+    this.#files.preparePrivateDirectory(this.#given.outboxDirectory);
+  }
+}
+
+const bundleIn = (folder: string) => join(folder, 'Obsidian.app');
+const pluginIn = (vault: string) => join(vault, '.obsidian/plugins', pluginId);
+const besidePlugin = stagingNames(`.${pluginId}`);
+
+const isRealFolder = (path: string) => statusOf(path)?.isDirectory() === true;
+
+function readObsidianProduct(appPath: string): Product | undefined {
+  const executablePath = join(appPath, 'Contents/MacOS/Obsidian');
+  if (!isRealFolder(appPath) || !statusOf(executablePath)?.isFile()) return undefined;
+  const version = readBundleShortVersion(appPath);
+  if (version === null) return undefined;
+  const major = Number(/^\d+(?=\.|$)/.exec(version)?.[0] ?? 0);
+  return { appPath, executablePath, version, compatible: major >= oldestMajorVersion };
+}
+
+function assertObsidianVault(vault: string): void {
+  if (!isAbsolute(vault)) throw new Error('Obsidian vault path must be absolute');
+  if (!isRealFolder(vault) || !isRealFolder(join(vault, '.obsidian'))) {
+    throw new Error('Obsidian vault must contain a real .obsidian directory');
+  }
+}
+
+function assertPluginIsFolder(path: string): void {
+  if (!isRealFolder(path)) throw new Error('Obsidian plugin must be a real directory');
+}
+
+function parseJson<Schema extends z.ZodType>(text: string, schema: Schema, refusal: string): z.output<Schema> {
+  try {
+    return schema.parse(JSON.parse(text));
+  } catch {
+    throw new Error(refusal);
+  }
+}
