@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { build as esbuild } from 'esbuild';
 import { ZipFile } from 'yazl';
 import { Hindrance, root, run, say, setUp } from './setup.mjs';
 
@@ -11,7 +12,7 @@ interface Package {
   archive: string;
   /** Files and folders that the archive is made of. When one changes, it has to be packed anew. */
   sources: readonly string[];
-  files: () => Files | Promise<Files>;
+  files: (link: Package) => Files | Promise<Files>;
 }
 
 /** By their names in the archive. */
@@ -19,11 +20,44 @@ type Files = ReadonlyMap<string, Uint8Array>;
 
 export const packages: readonly Package[] = [
   {
+    archive: 'resources/vscode-extension/vantrel-pal-vscode-0.1.0.vsix',
+    sources: [
+      ...['extension.ts', 'manifest.json', 'package'].map((name) => `links/vscode/${name}`),
+      ...['eventTypes', 'eventWriter'].map((name) => `src/main/applicationRuntime/${name}.ts`),
+      ...['src/main/base/serialQueue.ts', 'src/shared/clock.ts'],
+    ],
+    files: vscodeExtension,
+  },
+  {
     archive: 'resources/jetbrains-plugin/vantrel-pal-jetbrains-0.1.0.jar',
     sources: ['links/jetbrains/platform', 'links/jetbrains/plugin'],
     files: jetbrainsPlugin,
   },
 ];
+
+async function vscodeExtension({ sources }: Package): Promise<Files> {
+  const { metafile, outputFiles } = await esbuild({
+    absWorkingDir: root,
+    entryPoints: ['links/vscode/extension.ts'],
+    bundle: true,
+    write: false,
+    metafile: true,
+    platform: 'node',
+    format: 'cjs',
+    // Of the oldest VS Code that takes the extension.
+    target: 'node16',
+    external: ['vscode'],
+  });
+  const unknown = Object.keys(metafile.inputs).filter((path) => !sources.includes(path));
+  if (unknown.length)
+    throw new Hindrance(`The extension is also made of ${unknown.join(', ')}: add it to its sources.`);
+  const [program] = outputFiles;
+  return new Map([
+    ...filesBelow(join(root, 'links/vscode/package')),
+    ['extension/package.json', readFileSync(join(root, 'links/vscode/manifest.json'))],
+    ['extension/extension.js', Buffer.from(program!.contents)],
+  ]);
+}
 
 /** The IDE's own libraries are large: the plugin is compiled against declarations of the few calls that it uses. */
 function jetbrainsPlugin(): Files {
@@ -78,7 +112,7 @@ if (import.meta.main) {
   await run(async () => {
     setUp('links');
     for (const link of packages) {
-      const archive = await pack(await link.files(), sourcesOf(link));
+      const archive = await pack(await link.files(link), sourcesOf(link));
       mkdirSync(dirname(join(root, link.archive)), { recursive: true });
       writeFileSync(join(root, link.archive), archive);
       say(`${link.archive}: ${archive.length} bytes`);

@@ -5,8 +5,9 @@ import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../ap
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
 import { ObsidianAdapter } from '../applicationRuntime/obsidianAdapter.ts';
 import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
+import { VscodeAdapter } from '../applicationRuntime/vscodeAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
-import { userEnvironment } from '../base/userEnvironment.ts';
+import { type Environment, userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
 
 /** An application that cannot be linked yet is never found. */
@@ -19,6 +20,12 @@ const unlinked = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter =>
     throw new Error(`${runtimeId} cannot be linked yet`);
   },
 });
+
+function pathFrom(switches: Environment, name: string): string | undefined {
+  const path = switches[name] || undefined;
+  if (path && !isAbsolute(path)) throw new Error(`${name} 必须是绝对路径`);
+  return path;
+}
 
 /** What links each application. A test run leaves the home folder alone. */
 export function applicationAdapters(
@@ -41,7 +48,17 @@ export function applicationAdapters(
   const vaultOfTest = given('VANTREL_E2E_OBSIDIAN_VAULT_PATH', 'Obsidian E2E paths must be absolute');
 
   return {
-    vscode: unlinked('vscode'),
+    vscode: new VscodeAdapter({
+      ...shared,
+      resource: resource('vscode-extension/vantrel-pal-vscode-0.1.0.vsix'),
+      integrationDirectory: inUserData('integrations/vscode'),
+      command: pathFrom(run.testSwitches, 'VANTREL_E2E_VSCODE_COMMAND'),
+      ...(isTestRun && {
+        environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
+        userDataDirectory: inUserData('vscode-profile'),
+        extensionsDirectory: inUserData('vscode-extensions'),
+      }),
+    }),
 
     jetbrains: unlinked('jetbrains'),
 
