@@ -106,7 +106,8 @@ test('QwenWork and WorkBuddy are linked side by side, heard, and let go of witho
     );
   }
   expect(read(join(home, '.workbuddy/settings.json'))).toEqual({});
-  expect(filesWith('lifecycle-hook', pet.screen.userData)).toEqual([]);
+  // QwenWork itself keeps what it has removed for a while.
+  expect(filesWith('lifecycle-hook', join(pet.screen.userData, 'agent-runtime'))).toEqual([]);
 });
 
 test('a machine without any agent gets an offer and no error', async () => {

@@ -19,6 +19,7 @@ import type { Disk } from '../base/disk.ts';
 import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import type { SoftwareProbe } from './adapter.ts';
+import type { DesktopHookPluginGiven } from './desktopHookPlugin.ts';
 import { AgentRuntimeEventSchema } from './events.ts';
 import { hookCommand } from './hookCommand.ts';
 import { parseDesktopPluginList, QwenWorkAdapter } from './qwenWorkAdapter.ts';
@@ -56,7 +57,12 @@ const given = (runtime: string, command: string | null) => ({
     command,
   }),
 });
-const qwenWork = (command: string | null) => new QwenWorkAdapter({ ...given('qwenwork', command), tools });
+/** Offline, the real command takes its time. */
+const patiently: Pick<OutsideTools, 'run'> = {
+  run: (command, words, limits) => tools.run(command, words, { ...limits, timeLimitMs: 120_000 }),
+};
+const qwenWork = (command: string | null, changes: Partial<DesktopHookPluginGiven> = {}) =>
+  new QwenWorkAdapter({ ...given('qwenwork', command), tools: patiently, ...changes });
 const workBuddy = (disk: Disk = hastyDisk) => new WorkBuddyAdapter({ ...given('workbuddy', 'x'), disk });
 
 const turn = ['SessionStart', 'UserPromptSubmit', 'PermissionRequest', 'PreToolUse', 'Stop', 'SessionEnd'];
@@ -97,7 +103,7 @@ test('without QwenWork there is nothing to link, nothing wrong and nothing to ta
 });
 
 test.skipIf(areAgentsReal)(
-  'a plugin that QwenWork has switched off is switched on, and one of another build is told',
+  'a plugin that QwenWork has switched off is switched on, and one that cannot reach the pet is told',
   async () => {
     const odd = (answers: object) => {
       tools = new OutsideTools({
@@ -105,7 +111,11 @@ test.skipIf(areAgentsReal)(
       });
       return qwenWork(findQwenWork());
     };
-    await odd({ isOff: true }).install();
+    const ours = odd({ isOff: true });
+    await ours.install();
+    const moved = qwenWork(findQwenWork(), { runner: { executable: '/elsewhere/pal', switches: {} } });
+    const found = [await ours.probePlugin(), await moved.probePlugin()];
+    expect(found.map(({ integration }) => integration)).toEqual(['installed', 'broken']);
     await expect(odd({ version: '0.1.0' }).install()).rejects.toThrow('QWENWORK_PLUGIN_INSTALL_NOT_VERIFIED');
     await expect(odd({}).selfTest()).rejects.toThrow('QWENWORK_PLUGIN_INSTALL_NOT_VERIFIED');
   },

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { asRecord, parseJson } from '../../shared/json.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
@@ -9,6 +10,7 @@ import { type HookPluginDefinition, hookScriptPath } from './hookMarketplace.ts'
 import { integrations } from './integrations.ts';
 
 const name = 'vantrel-pal';
+const hookScript = { rootVariable: 'QODER_PLUGIN_ROOT', inPlugin: hookScriptPath };
 const limits = { timeLimitMs: 20_000, outputLimitBytes: 1_048_576 };
 
 const qwenWorkDefinition: HookPluginDefinition = {
@@ -48,7 +50,7 @@ export class QwenWorkAdapter extends DesktopHookPluginAdapter {
   }
 
   protected async link(command: string): Promise<void> {
-    await this.writeMarketplace({ rootVariable: 'QODER_PLUGIN_ROOT', inPlugin: hookScriptPath });
+    await this.writeMarketplace(hookScript);
     await this.#run(command, 'validate', this.pluginRoot);
     await this.#run(command, 'install', this.pluginRoot, '--scope', 'user', '--json');
     let plugin = await this.#find(command);
@@ -64,18 +66,25 @@ export class QwenWorkAdapter extends DesktopHookPluginAdapter {
       id.startsWith(`${name}@`),
     );
     if (!entry) return pluginProbe('not_configured');
+    const { isEnabled, version, installPath } = entry;
     return {
-      integration: entry.isEnabled ? 'installed' : 'disabled',
-      installedVersion: entry.version,
-      capabilityDigest: entry.installPath && this.#readDigest(entry.installPath),
+      integration: isEnabled ? 'installed' : 'disabled',
+      installedVersion: version,
+      capabilityDigest: null,
+      ...(installPath && this.#readCopy(installPath, isEnabled)),
     };
   }
 
-  #readDigest(folder: string): string | null {
+  /** Hooks of this very build that run something else look for the pet where it was before it moved. */
+  #readCopy(folder: string, isEnabled: boolean): Partial<PluginProbe> {
     try {
-      return this.readManifest(folder).capabilityDigest;
+      const { capabilityDigest } = this.readManifest(folder);
+      const hooks = readFileSync(join(folder, 'hooks/hooks.json'), 'utf8');
+      const isOurBuild = capabilityDigest === integrations.qwenwork.capabilityDigest;
+      const isLost = isEnabled && isOurBuild && !hooks.includes(JSON.stringify(this.hookCommand(hookScript)));
+      return { capabilityDigest, ...(isLost && { integration: 'broken' }) };
     } catch {
-      return null;
+      return {};
     }
   }
 
