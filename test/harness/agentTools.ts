@@ -32,7 +32,8 @@ export async function startCodex(): Promise<AgentTool> {
   return { command: standInFor('codex'), home: {}, work };
 }
 
-function standInFor(agent: 'codex' | 'dsh' | 'qwenwork'): string {
+/** A command that says what the real one said. It goes with the test. */
+export function standInFor(agent: 'codex' | 'dsh' | 'qwenwork'): string {
   const folder = mkdtempSync(join(tmpdir(), `${agent}-command-`));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return writeStandIn(folder, agent);
