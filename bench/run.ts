@@ -6,6 +6,7 @@ import type { FeatureFigure, Figure } from './figure.ts';
 import { agentHook, agentNews, linkedMinute } from './figures/agents.ts';
 import { applicationsMinute, fullOutbox } from './figures/applications.ts';
 import { chatMemory } from './figures/chatMemory.ts';
+import { smallPet } from './figures/dshPet.ts';
 import { gameFrames } from './figures/games.ts';
 import { historyList } from './figures/historyList.ts';
 import { historyOpening } from './figures/historyOpening.ts';
@@ -37,7 +38,7 @@ const featureFigures: FeatureFigure[] = [
   ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
   wechatMinute,
   reminderNight,
-  ...[agentNews, linkedMinute, agentHook],
+  ...[agentNews, linkedMinute, agentHook, smallPet],
   ...[applicationsMinute, fullOutbox],
   ...[restScreenDelay, restWalk, footballFrames],
 ];

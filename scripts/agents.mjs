@@ -36,11 +36,11 @@ const tests = [
     'src/main/agentRuntime/dshAdapter.test.ts',
     'src/main/nativePet/realCodex.test.ts',
   ],
-  ['--config', 'test/vitest.config.ts', 'test/agents.test.ts'],
+  ['--config', 'test/vitest.config.ts', 'test/agents.test.ts', 'test/dsh.test.ts'],
 ];
 
 await run(async () => {
-  setUp('desktop', 'virtualScreen', 'tests');
+  setUp('desktop', 'virtualScreen', 'tests', 'agents');
   for (const [name, manifest] of Object.entries(agents)) fetchAgent(join(root, 'out/agents', name), manifest);
   const env = { ...process.env, VANTREL_REAL_AGENTS: '1' };
   const failed = tests.filter((files) => {

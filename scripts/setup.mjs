@@ -19,7 +19,9 @@ const packages = {
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
   tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish'],
-  bench: ['x11-utils'],
+  // DeepSeek Harness lives in a browser.
+  agents: ['chromium'],
+  bench: ['x11-utils', 'chromium'],
   links: ['openjdk-17-jdk-headless'],
 };
 

@@ -3,7 +3,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { useLive, usePart } from '../kit/live.ts';
 import { useReducedMotion } from '../kit/reducedMotion.ts';
 import { Film } from './film.ts';
-import { backgroundCounts, petNameOf, semanticActivityOf, spriteUrlOf } from './overlayStatus.ts';
+import { describeStatus, petNameOf, spriteUrlOf } from './overlayStatus.ts';
 import { Panel } from './Panel.tsx';
 import { onLanguageChange, ownPlace, ownSmallPet, pageLanguage } from './page.ts';
 import { describeSessions } from './pageSessions.ts';
@@ -42,6 +42,7 @@ export function Presence({ useSessions = useNoSessions }: Given) {
       lang={language}
       data-side={side}
       data-dragging={isDragging}
+      data-moved={position !== null}
       style={position ? { left: position.x, top: position.y, right: 'auto', bottom: 'auto' } : undefined}
     >
       {!hidden && <PetButton pet={pet} place={place} texts={texts} />}
@@ -117,12 +118,7 @@ function Sprite({ pet }: { pet: SmallPet }) {
 function Dock({ pet, place, texts }: PartGiven) {
   const { status, background, isOpen } = pet.state;
   const isConnected = status.vantrelConnected === true;
-  const activity = semanticActivityOf(status);
-  const label = Object.hasOwn(texts, activity) ? texts[activity as keyof PetTexts] : undefined;
-  const others = Object.values(backgroundCounts(status)).reduce((sum, count) => sum + count, 0);
-  const state = isConnected
-    ? `${texts.connected} · ${typeof label === 'string' ? label : texts.idle}${background && others > 0 ? ` · +${others}` : ''}`
-    : texts.waiting;
+  const state = describeStatus(status, texts, background);
   const press = pressing(place, (target) => {
     if (target.closest('.vantrelPalToggle')) pet.toggle();
   });
@@ -157,12 +153,11 @@ function Dock({ pet, place, texts }: PartGiven) {
         aria-expanded={isOpen}
         onClick={byKey(() => pet.toggle())}
       >
-        <span className="vantrelPalFace" style={{ backgroundImage: `url("${spriteUrlOf(status)}")` }} />
+        <span className="vantrelPalFace" style={{ backgroundImage: `url("${spriteUrlOf(status)}")` }}>
+          <span className="vantrelPalDot" data-connected={isConnected} />
+        </span>
         <span className="vantrelPalWords">
-          <span className="vantrelPalName">
-            Vantrel Pal
-            <span className="vantrelPalDot" data-connected={isConnected} />
-          </span>
+          <span className="vantrelPalName">Vantrel Pal</span>
           <span className="vantrelPalState">{state}</span>
         </span>
       </button>

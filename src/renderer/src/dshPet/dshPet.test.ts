@@ -248,10 +248,10 @@ test('the panel opens where there is room', () => {
   const panel = { width: 310, height: 430 };
   const at = (x: number, y: number) => Object.values(placePanel({ x, y, width: 200, height: 154 }, page, panel));
   expect([at(8, 8), at(1072, 8), at(8, 638), at(1072, 638)]).toEqual([
-    ['below', 'left', 630],
-    ['below', 'right', 630],
-    ['above', 'left', 630],
-    ['above', 'right', 630],
+    ['below', 'left', 622],
+    ['below', 'right', 622],
+    ['above', 'left', 622],
+    ['above', 'right', 622],
   ]);
 });
 

@@ -12,6 +12,7 @@ import {
   webPetAssetEndpoint,
 } from '../../../shared/dshBridge.ts';
 import { asRecord } from '../../../shared/json.ts';
+import type { PetTexts } from './texts.ts';
 
 /** What the observer last said. An older one says less. */
 export type OverlayStatus = Partial<DshBridgeSnapshot>;
@@ -65,4 +66,14 @@ export function backgroundCounts(status: OverlayStatus): PhaseCounts {
   const own = countedAs[foreground?.phase as NativePetPhase];
   if (own) counts[own] = Math.max(0, counts[own] - 1);
   return counts;
+}
+
+/** What the dock says: whether the big pet is there, what the agent does, and how many other sessions matter. */
+export function describeStatus(status: OverlayStatus, texts: PetTexts, hasBadges: boolean): string {
+  if (status.vantrelConnected !== true) return texts.waiting;
+  const activity = semanticActivityOf(status);
+  const label = Object.hasOwn(texts, activity) ? texts[activity as keyof PetTexts] : undefined;
+  const others = Object.values(backgroundCounts(status)).reduce((sum, count) => sum + count, 0);
+  const badge = hasBadges && others > 0 ? [`+${others}`] : [];
+  return [texts.connected, typeof label === 'string' ? label : texts.idle, ...badge].join(' · ');
 }

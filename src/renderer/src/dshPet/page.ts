@@ -54,6 +54,10 @@ export const ownPlace = (shell: RefObject<HTMLElement | null>): Place =>
     memory,
     page: () => ({ width: document.documentElement.clientWidth, height: document.documentElement.clientHeight }),
     measure: () => shell.current?.getBoundingClientRect(),
-    onResize: (listener) => on(window, 'resize', listener),
+    onResize: (listener) => {
+      const observer = new ResizeObserver(listener);
+      if (shell.current) observer.observe(shell.current);
+      return together(on(window, 'resize', listener), () => observer.disconnect());
+    },
     onStored: (listener) => on(window, 'storage', (event) => listener((event as StorageEvent).key)),
   });

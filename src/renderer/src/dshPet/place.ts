@@ -24,6 +24,7 @@ export interface PlaceState {
   /** None: the corner where it always is. */
   position: Point | null;
   isDragging: boolean;
+  /** Its height is the most that it may have. */
   panel: { side: 'above' | 'below'; align: 'right' | 'left'; height: number };
 }
 
@@ -32,7 +33,7 @@ export interface PlaceGiven {
   page: () => Size;
   /** None while it cannot be measured. */
   measure: () => Box | undefined;
-  /** Tells when the page has another size. */
+  /** Tells when the page or the overlay has another size. */
   onResize: (listener: () => void) => Off;
   /** Tells when another tab has stored something under a key, or all is gone. */
   onStored: (listener: (key: string | null) => void) => Off;
@@ -51,7 +52,7 @@ export function placePanel(overlay: Box, page: Size, panel: Size): PlaceState['p
   const toLeft = overlay.x + overlay.width - margin;
   const toRight = page.width - overlay.x - margin;
   const align = panel.width <= toLeft || toLeft >= toRight ? 'right' : 'left';
-  return { side, align, height: side === 'above' ? above : below };
+  return { side, align, height: (side === 'above' ? above : below) - margin };
 }
 
 /** Where in the page the overlay is. All tabs have it at the same place. */
@@ -71,7 +72,10 @@ export class Place extends Live<PlaceState> {
     const ends = [
       onResize(() => this.settle()),
       onStored((stored) => {
-        if (stored === key || stored === null) this.#set(readPosition(memory));
+        if (stored !== key && stored !== null) return;
+        this.#set(readPosition(memory));
+        // The other tab may be larger.
+        this.settle();
       }),
     ];
     return () => {
