@@ -1,7 +1,7 @@
 import type Gtk from 'gi://Gtk?version=3.0';
 import type { Rectangle, Size } from '../desktop.ts';
 import type { ClearPage } from './clearPage.ts';
-import { intersection } from './geometry.ts';
+import { intersection, sameSize } from './geometry.ts';
 import { pause } from './pause.ts';
 import { ResizeStages } from './resizeStages.ts';
 import { StandIn } from './standIn.ts';
@@ -20,6 +20,11 @@ export class Resizing {
   readonly #window: Gtk.Window;
   readonly #page: ClearPage;
   readonly #stages: ResizeStages;
+  readonly #askPage: (size: Size) => void;
+  /** As large as the page's last picture. */
+  #pictured: Size;
+  /** Tells that a page which changed unseen has drawn itself. */
+  #fresh = () => {};
   #standIn: StandIn | undefined;
   /** Counts the changes, so that the end of an old one is not taken for that of a new one. */
   #round = 0;
@@ -34,6 +39,8 @@ export class Resizing {
   }) {
     this.#window = needs.window;
     this.#page = needs.page;
+    this.#askPage = needs.askPage;
+    this.#pictured = needs.bounds;
     this.#stages = new ResizeStages(needs.bounds, {
       place: needs.place,
       askPage: needs.askPage,
@@ -53,8 +60,22 @@ export class Resizing {
   }
 
   to(bounds: Rectangle): void {
-    if (this.#window.get_visible() && this.#window.get_screen().is_composited()) this.#stages.to(bounds);
-    else this.#stages.jumpTo(bounds);
+    if (this.#window.get_visible() && this.#window.get_screen().is_composited()) {
+      this.#stages.to(bounds);
+      this.#pictured = bounds;
+    } else this.#stages.jumpTo(bounds);
+  }
+
+  /** To be called before a hidden window is shown: its old picture would stand at the wrong place. */
+  appear(size: Size): void {
+    if (sameSize(size, this.#pictured)) return;
+    this.#pictured = size;
+    this.#page.hide();
+    const drawn = new Promise<void>((resolve) => {
+      this.#fresh = resolve;
+    });
+    this.#askPage(size);
+    this.#after(Promise.race([drawn, pause(patience)]), () => void this.#page.show());
   }
 
   whenPlaced(run: () => void): void {
@@ -62,6 +83,7 @@ export class Resizing {
   }
 
   drawn(size: Size): void {
+    if (sameSize(size, this.#pictured)) this.#fresh();
     this.#stages.drawn(size);
   }
 

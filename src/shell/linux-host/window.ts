@@ -180,6 +180,7 @@ export class HostWindow {
       // GTK forgets the place of a hidden window, and would show it where it stood before.
       this.#place(this.#state.bounds);
       this.#stand(this.#state.bounds);
+      this.#resizing?.appear(this.#state.bounds);
       window.show();
     }
     if (visible === false) {
