@@ -171,6 +171,7 @@ test('WorkBuddy runs our hooks beside those of its user, who gets his settings b
   expect(read()).toContain('12345678901234567890');
   expect(readdirSync(join(home, 'agent-runtime'))).toEqual([]);
   expect(await ours.probePlugin()).toMatchObject({ integration: 'not_configured' });
+  await expect(ours.selfTest()).rejects.toThrow('WORKBUDDY_HOOK_INSTALL_NOT_VERIFIED');
 });
 
 test('a link that fails leaves the settings of WorkBuddy as they were, byte for byte', async () => {

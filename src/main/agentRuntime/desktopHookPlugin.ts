@@ -27,12 +27,15 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
   protected readonly disk: Disk;
   protected readonly pluginRoot: string;
   readonly #definition: HookPluginDefinition;
+  readonly #refusal: string;
 
-  constructor(given: DesktopHookPluginGiven, definition: HookPluginDefinition) {
+  /** `refusal`: what it says when the plugin is not there as it should be. */
+  constructor(given: DesktopHookPluginGiven, definition: HookPluginDefinition, refusal: string) {
     this.given = given;
     this.disk = given.disk ?? systemDisk;
     this.pluginRoot = join(given.marketplaceRoot, pluginFolder);
     this.#definition = definition;
+    this.#refusal = refusal;
   }
 
   /** What of ours is in the application. Never fails. */
@@ -73,12 +76,12 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
   }
 
   protected assertInstalled({ integration, installedVersion, capabilityDigest }: PluginProbe): void {
-    const { runtime, integration: expected } = this.#definition;
+    const { integration: expected } = this.#definition;
     const isFine =
       integration === 'installed' &&
       installedVersion === expected.pluginVersion &&
       capabilityDigest === expected.capabilityDigest;
-    if (!isFine) throw new Error(`${runtime.toUpperCase()}_PLUGIN_INSTALL_NOT_VERIFIED`);
+    if (!isFine) throw new Error(this.#refusal);
   }
 
   protected writeMarketplace(script: HookScript, options: SwapOptions = {}): Promise<void> {

@@ -32,7 +32,7 @@ export class QwenWorkAdapter extends DesktopHookPluginAdapter {
   readonly #tools: Pick<OutsideTools, 'run'>;
 
   constructor(given: QwenWorkAdapterGiven) {
-    super(given, qwenWorkDefinition);
+    super(given, qwenWorkDefinition, 'QWENWORK_PLUGIN_INSTALL_NOT_VERIFIED');
     this.#tools = given.tools;
   }
 

@@ -30,7 +30,7 @@ export class WorkBuddyAdapter extends DesktopHookPluginAdapter {
   readonly #command: string;
 
   constructor(given: DesktopHookPluginGiven) {
-    super(given, workBuddyDefinition);
+    super(given, workBuddyDefinition, 'WORKBUDDY_HOOK_INSTALL_NOT_VERIFIED');
     this.#settings = new WorkBuddySettingsFile(join(given.home, '.workbuddy/settings.json'), this.disk);
     this.#command = this.hookCommand({ path: join(this.pluginRoot, hookScriptPath) });
   }
