@@ -1,0 +1,7 @@
+tellPet({
+  NewWorkbook: 'document.created',
+  WorkbookOpen: 'document.opened',
+  WorkbookAfterSave: 'document.save',
+  WindowActivate: 'window.activated',
+  WindowDeactivate: 'window.deactivated',
+});

@@ -1,0 +1,6 @@
+tellPet({
+  NewPresentation: 'document.created',
+  PresentationOpen: 'document.opened',
+  PresentationCloseFinal: 'document.closed',
+  WindowActivate: 'window.activated',
+});
