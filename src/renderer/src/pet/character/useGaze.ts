@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { clamp } from '../../../../shared/curves.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import { pageTime } from '../pageTime.ts';
 import { edgeTurnOf } from './edgeTurn.ts';
 
 /** How far the lights in the eyes wander. */
@@ -34,19 +36,19 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
-    let frame = 0;
+    let forgetFrame: Off = () => {};
     addEventListener(
       'pointermove',
       ({ clientX: x, clientY: y }) => {
-        cancelAnimationFrame(frame);
-        frame = requestAnimationFrame(() => look({ x, y }));
+        forgetFrame();
+        forgetFrame = pageTime.nextFrame(() => look({ x, y }));
       },
       { signal },
     );
     addEventListener('blur', () => look(null), { signal });
     return () => {
       listening.abort();
-      cancelAnimationFrame(frame);
+      forgetFrame();
     };
   }, []);
 }
