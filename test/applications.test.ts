@@ -1,12 +1,24 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { EventWriter, newEventId } from '../src/main/applicationRuntime/eventWriter.ts';
 import {
   type ApplicationActionResult,
   type ApplicationRuntimeId,
   applicationRuntimeIds,
 } from '../src/shared/applicationRuntime.ts';
+import { makeIde } from './fakes/ide.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
@@ -140,4 +152,24 @@ test('Obsidian is linked by hand: only a vault gets the plugin, and it goes as i
   await settings.see('Plugin files · Plugin files not installed');
   expect(readdirSync(plugins)).toEqual(['calendar']);
   expect(readdirSync(join(userData, 'obsidian-integration-profile'))).toEqual([]);
+});
+
+test('a JetBrains IDE gets its plugin, is opened, and loses the plugin again', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ides-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const ide = makeIde(folder, 'WebStorm');
+  const pet = await startPet({ environment: { VANTREL_E2E_JETBRAINS_IDE_PATH: ide } });
+  const plugins = join(pet.screen.userData, 'jetbrains-plugins');
+  const settings = await openLinking(pet);
+  await settings.see('Software · IDE detected');
+  await settings.click('Install plugin');
+  await settings.see('Plugin · Plugin installed');
+  expect(readdirSync(plugins)).toEqual(['vantrel-pal-jetbrains-0.1.0.jar']);
+  await settings.click('Open IDE');
+  await until('the IDE to open', () => existsSync(join(ide, 'opened')));
+  expect(readFileSync(join(ide, 'opened'), 'utf8')).toBe(outboxOf(pet));
+  await settings.click('Uninstall boundary');
+  await settings.click('Uninstall plugin');
+  await settings.see('Plugin · Plugin not installed');
+  expect(readdirSync(plugins)).toEqual([]);
 });

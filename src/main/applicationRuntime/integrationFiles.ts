@@ -165,10 +165,14 @@ export class IntegrationFiles {
 
   /** A missing file is fine. */
   removeIntegrationFile(path: string): void {
+    if (this.hasOwnFile(path)) this.#disk.remove(path);
+  }
+
+  /** Fails when something else lies there, which is not ours to remove or replace. */
+  hasOwnFile(path: string): boolean {
     const state = statusOf(path);
-    if (!state) return;
-    if (!state.isFile()) throw new Error(this.#words.removal);
-    this.#disk.remove(path);
+    if (state && !state.isFile()) throw new Error(this.#words.removal);
+    return state !== undefined;
   }
 
   /** Changes several files together: when it fails, each of them is again what it was, with its own mode. */

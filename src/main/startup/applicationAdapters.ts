@@ -3,6 +3,7 @@ import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { findTerminal } from '../agentRuntime/terminal.ts';
 import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
+import { JetbrainsAdapter } from '../applicationRuntime/jetbrains/jetbrainsAdapter.ts';
 import { ObsidianAdapter } from '../applicationRuntime/obsidianAdapter.ts';
 import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
 import { VscodeAdapter } from '../applicationRuntime/vscodeAdapter.ts';
@@ -60,7 +61,15 @@ export function applicationAdapters(
       }),
     }),
 
-    jetbrains: unlinked('jetbrains'),
+    jetbrains: new JetbrainsAdapter({
+      ...shared,
+      resource: resource('jetbrains-plugin/vantrel-pal-jetbrains-0.1.0.jar'),
+      idePath: given('VANTREL_E2E_JETBRAINS_IDE_PATH', 'VANTREL_E2E_JETBRAINS_IDE_PATH 必须是绝对路径'),
+      ...(isTestRun && {
+        pluginsDirectory: inUserData('jetbrains-plugins'),
+        environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
+      }),
+    }),
 
     terminal: new TerminalAdapter({
       ...shared,

@@ -1,0 +1,142 @@
+import { dirname, isAbsolute, join, normalize } from 'node:path';
+import { type Disk, systemDisk } from '../../base/disk.ts';
+import type { OutsideTools } from '../../base/outsideTools.ts';
+import { mendSwap } from '../../base/swapFolder.ts';
+import type { Environment } from '../../base/userEnvironment.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from '../adapter.ts';
+import { IntegrationFiles, stagingNames } from '../integrationFiles.ts';
+import { readPluginVersion } from './pluginArchive.ts';
+import { type JetbrainsProduct, listJetbrainsApplicationBundles, readJetbrainsProduct } from './products.ts';
+
+const expectedVersion = '0.1.0';
+const smallestArchive = 512;
+const largestArchive = 2 * 1_048_576;
+
+export interface JetbrainsAdapterGiven {
+  /** The plugin, a single archive. */
+  resource: string;
+  platform: NodeJS.Platform;
+  homeDirectory: string;
+  tools: Pick<OutsideTools, 'launch'>;
+  architecture?: string;
+  /** Instead of looking for one. */
+  idePath?: string;
+  /** Instead of the IDE's own. */
+  pluginsDirectory?: string;
+  openArguments?: readonly string[];
+  /** For the IDE, besides what the user's programs have. */
+  environment?: Environment;
+  disk?: Disk;
+}
+
+/** Puts the plugin among those of the user's IDE, which loads it at its next start. */
+export class JetbrainsAdapter implements ApplicationRuntimeAdapter {
+  readonly runtimeId = 'jetbrains';
+  readonly expectedExtensionVersion = expectedVersion;
+  readonly #given: JetbrainsAdapterGiven;
+  readonly #disk: Disk;
+  readonly #files: IntegrationFiles;
+  #resource: string;
+
+  constructor(given: JetbrainsAdapterGiven) {
+    this.#given = given;
+    this.#disk = given.disk ?? systemDisk;
+    this.#files = new IntegrationFiles('jetbrains', { own: [], disk: this.#disk });
+    this.#resource = given.resource;
+  }
+
+  setResourcePath(path: string): void {
+    if (!isAbsolute(path)) throw new Error('JetBrains plugin path must be absolute');
+    this.#resource = path;
+  }
+
+  async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    const product = this.#resolveProduct();
+    if (action === 'probe') return this.#probe(product);
+    if (!product) throw new Error('JetBrains IDE is unavailable');
+    if (!product.compatible) throw new Error('JetBrains IDE build is unsupported');
+    if (action === 'open') {
+      const { tools, openArguments = [], environment } = this.#given;
+      await tools.launch(product.executablePath, openArguments, { environment });
+      return null;
+    }
+    const plugin = this.#pluginPath(product);
+    if (action === 'self-test') return this.#selfTest(product, plugin);
+    if (action === 'uninstall') this.#files.removeIntegrationFile(plugin);
+    else await this.#installPlugin(plugin);
+    return this.#probe(product);
+  }
+
+  #resolveProduct(): JetbrainsProduct | null {
+    const { idePath, platform, homeDirectory, architecture = process.arch } = this.#given;
+    let first: JetbrainsProduct | null = null;
+    for (const bundle of idePath ? [idePath] : listJetbrainsApplicationBundles(platform, homeDirectory)) {
+      const product = readJetbrainsProduct(bundle, architecture);
+      if (product?.compatible) return product;
+      first ??= product;
+    }
+    return first;
+  }
+
+  #pluginPath({ dataDirectory }: JetbrainsProduct): string {
+    const { homeDirectory, pluginsDirectory } = this.#given;
+    const folder = pluginsDirectory ?? join(homeDirectory, 'Library/Application Support', dataDirectory, 'plugins');
+    if (!isAbsolute(folder)) throw new Error('JetBrains plugins directory must be absolute');
+    return join(normalize(folder), `vantrel-pal-jetbrains-${expectedVersion}.jar`);
+  }
+
+  async #probe(product: JetbrainsProduct | null): Promise<ApplicationDiscovery> {
+    if (!product) return emptyApplicationDiscovery;
+    return {
+      availability: 'detected',
+      detectedVersion: product.version,
+      detectedProduct: product.name,
+      detectedBuild: product.buildNumber,
+      compatible: product.compatible,
+      ...(await this.#look(product)),
+    };
+  }
+
+  async #look(
+    product: JetbrainsProduct,
+  ): Promise<Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'>> {
+    try {
+      const plugin = this.#pluginPath(product);
+      if (!this.#files.pathExists(plugin)) return { integration: 'not_installed', installedExtensionVersion: null };
+      const version = await readPluginVersion(this.#read(plugin));
+      return { integration: version ? 'installed' : 'not_installed', installedExtensionVersion: version };
+    } catch {
+      return { integration: 'broken', installedExtensionVersion: null };
+    }
+  }
+
+  #read(archive: string): Buffer {
+    return this.#files.readBoundedFile(archive, largestArchive, smallestArchive);
+  }
+
+  /** The new archive takes the place of the old one in a single step. */
+  async #installPlugin(plugin: string): Promise<void> {
+    const archive = this.#read(this.#resource);
+    if ((await readPluginVersion(archive)) !== expectedVersion) {
+      throw new Error('Bundled JetBrains plugin version is invalid');
+    }
+    this.#files.prepareApplicationDirectory(dirname(plugin));
+    mendSwap(plugin, { names: stagingNames('.vantrel-pal', { next: '.tmp', previous: '.backup' }), disk: this.#disk });
+    this.#files.hasOwnFile(plugin);
+    this.#files.writeIntegrationFileAtomic(plugin, archive);
+  }
+
+  async #selfTest(product: JetbrainsProduct, plugin: string): Promise<ApplicationDiscovery> {
+    if (!this.#read(this.#resource).equals(this.#read(plugin))) throw new Error('Installed JetBrains plugin differs');
+    const found = await this.#probe(product);
+    if (found.integration !== 'installed' || found.installedExtensionVersion !== expectedVersion) {
+      throw new Error('JetBrains plugin is not current');
+    }
+    return found;
+  }
+}

@@ -1,0 +1,22 @@
+import { text } from 'node:stream/consumers';
+import { fromBufferPromise } from 'yauzl';
+
+const descriptionName = 'META-INF/plugin.xml';
+const descriptionLimit = 65_536;
+
+/** The version that a plugin says it has. None when it says nothing. */
+export async function readPluginVersion(archive: Buffer): Promise<string | null> {
+  const description = await readZipEntryText(archive, descriptionName);
+  return /<version>\s*([^<]{1,80})\s*<\/version>/.exec(description)?.[1]?.trim() || null;
+}
+
+async function readZipEntryText(archive: Buffer, name: string): Promise<string> {
+  const zip = await fromBufferPromise(archive);
+  for await (const entry of zip.eachEntry()) {
+    if (entry.fileName !== name) continue;
+    if (entry.uncompressedSize > descriptionLimit) throw new Error('JetBrains plugin.xml is too large');
+    // An entry that holds more than it declares is refused on the way.
+    return text(await zip.openReadStreamPromise(entry));
+  }
+  throw new Error(`${name} is missing`);
+}
