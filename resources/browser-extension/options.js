@@ -31,11 +31,12 @@ const permissionFor = (origin) => ({ origins: [`${origin}/*`] });
 
 /** None for what is no address, for several at once, and for what anybody on the way could read. */
 function originOf(text) {
-  const address = text.includes('://') ? text : `https://${text}`;
+  const isHere = /^(localhost|127\.0\.0\.1)\b/.test(text);
+  const address = text.includes('://') ? text : `${isHere ? 'http' : 'https'}://${text}`;
   if (!URL.canParse(address)) return undefined;
   const { protocol, hostname, origin } = new URL(address);
   const isSafe = protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1'].includes(hostname));
-  return isSafe && !hostname.includes('*') ? origin : undefined;
+  return isSafe && /^[\w.:[\]-]+$/.test(hostname) ? origin : undefined;
 }
 
 let sites = {};
