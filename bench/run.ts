@@ -4,7 +4,7 @@
  */
 import type { FeatureFigure, Figure } from './figure.ts';
 import { agentHook, agentNews, linkedMinute } from './figures/agents.ts';
-import { applicationsMinute, fullOutbox } from './figures/applications.ts';
+import { applicationsMinute, fullOutbox, waitingBrowserHost } from './figures/applications.ts';
 import { chatMemory } from './figures/chatMemory.ts';
 import { smallPet } from './figures/dshPet.ts';
 import { gameFrames } from './figures/games.ts';
@@ -39,7 +39,7 @@ const featureFigures: FeatureFigure[] = [
   wechatMinute,
   reminderNight,
   ...[agentNews, linkedMinute, agentHook, smallPet],
-  ...[applicationsMinute, fullOutbox],
+  ...[applicationsMinute, fullOutbox, waitingBrowserHost],
   ...[restScreenDelay, restWalk, footballFrames],
 ];
 

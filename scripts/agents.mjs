@@ -40,7 +40,7 @@ const tests = [
 ];
 
 await run(async () => {
-  setUp('desktop', 'virtualScreen', 'tests', 'agents');
+  setUp('desktop', 'virtualScreen', 'tests');
   for (const [name, manifest] of Object.entries(agents)) fetchAgent(join(root, 'out/agents', name), manifest);
   const env = { ...process.env, VANTREL_REAL_AGENTS: '1' };
   const failed = tests.filter((files) => {

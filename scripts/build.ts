@@ -1,4 +1,5 @@
 /** One build for everything that runs: main, host program, bridges, pages. */
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
@@ -32,12 +33,16 @@ export const obsidianPlugin: BuildOptions = {
 };
 
 export async function build(): Promise<void> {
+  // The parts are called after their content, so old ones would stay.
+  await rm(join(out, 'main'), { recursive: true, force: true });
   await Promise.all([
     esbuild(obsidianPlugin),
     esbuild({
       entryPoints: [join(root, 'src/main/index.ts')],
-      outfile: join(out, 'main/index.js'),
+      outdir: join(out, 'main'),
       bundle: true,
+      // A browser's host reads only its own part, and the desktop comes up before the rest is read.
+      splitting: true,
       platform: 'node',
       format: 'esm',
       target: 'node24',

@@ -18,10 +18,8 @@ const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish'],
-  // DeepSeek Harness lives in a browser.
-  agents: ['chromium'],
-  bench: ['x11-utils', 'chromium'],
+  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish', 'chromium'],
+  bench: ['x11-utils'],
   links: ['openjdk-17-jdk-headless'],
 };
 

@@ -1,7 +1,9 @@
+import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { pinnedBrowserExtensionOrigin } from '../../src/main/applicationRuntime/browser/identity.ts';
 import { EventWriter, newEventId } from '../../src/main/applicationRuntime/eventWriter.ts';
 import {
   ApplicationRuntimeManager,
@@ -97,5 +99,29 @@ export const fullOutbox: FeatureFigure = {
     await manager.shutdown();
     rmSync(outbox, { recursive: true });
     return longest;
+  },
+};
+
+/** What the other end of a browser's connection takes while nothing is told. */
+export const waitingBrowserHost: FeatureFigure = {
+  name: 'Waiting browser host',
+  unit: '%',
+  goal: { value: 0.1 },
+  async measure() {
+    const folder = mkdtempSync(join(tmpdir(), 'bench-browser-'));
+    writeFileSync(join(folder, 'installation-id'), newEventId());
+    const host = spawn(process.execPath, [join(import.meta.dirname, '../..'), pinnedBrowserExtensionOrigin], {
+      env: {
+        VANTREL_BROWSER_NATIVE_INTEGRATION_DIR: folder,
+        VANTREL_BROWSER_NATIVE_OUTBOX_DIR: join(folder, 'outbox'),
+      },
+    });
+    // After its start it tidies up for a while.
+    await sleep(30_000);
+    const load = await loadDuring([host.pid!], () => sleep(20_000));
+    if (host.exitCode !== null) throw new Error('The host did not wait');
+    host.kill();
+    rmSync(folder, { recursive: true });
+    return load;
   },
 };

@@ -142,7 +142,8 @@ test('an installation that fails at any point leaves the working one as it was',
     fails('rename', 'installation-id'),
     fails('write', edge),
   ]) {
-    await expect(adapter(appPaths, { disk }).invoke('update')).rejects.toThrow('Disk full');
+    const moved = { disk, nativeHostAppPath: join(home, 'moved') };
+    await expect(adapter(appPaths, moved).invoke('update')).rejects.toThrow('Disk full');
     expect(everything()).toEqual(before);
   }
 });
