@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
 import { pinnedBrowserExtensionOrigin } from '../src/main/applicationRuntime/browser/identity.ts';
 import type { ApplicationRuntimeOverview } from '../src/shared/applicationRuntime.ts';
-import { startChromium } from './harness/chromium.ts';
+import { Browser } from './harness/browser.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
@@ -58,10 +58,12 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   const happens = (type: string) =>
     until(type, async () => (await overview()).activitySignal?.eventType === type, { pause: 300 });
 
-  const browser = await startChromium(pet.screen, {
+  const browser = await Browser.start({
+    screen: pet.screen,
     profile: inUserData('agent-runtime-home/Library/Application Support/Google/Chrome'),
     extension: inUserData('browser-integration-profile/extension'),
   });
+  onTestFinished(() => browser.close());
   await settings.see(/Extension online$/);
 
   await browser.open(`${site}/treasure/whole`);
@@ -77,8 +79,9 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   );
   await happens('download.cancelled');
 
-  await options.evaluate(`document.querySelector('input').value = ${JSON.stringify(`${site}/island`)}`);
-  await options.evaluate(`document.querySelector('form button').click()`);
+  await options.click('https://example.com');
+  await options.type(`${site}/island`);
+  await options.click('Allow');
   await until(
     'the site to be allowed',
     async () => {
@@ -93,6 +96,6 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   await visit.close();
   await happens('site.ended');
 
-  await browser.quit();
+  browser.close();
   await settings.see(/Extension not connected$/);
 });

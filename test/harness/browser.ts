@@ -2,13 +2,22 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { Rectangle } from '../../src/shell/desktop.ts';
 import { findInPage } from './findInPage.ts';
 import { until } from './until.ts';
 
 type Answer = Record<string, unknown>;
 
-/** The user's browser, without a window. */
+/** For a browser that works together with the pet. */
+interface BrowserOnScreen {
+  screen: VirtualScreen;
+  /** Is kept. */
+  profile: string;
+  extension: string;
+}
+
+/** The user's browser, by default without a window. */
 export class Browser {
   readonly pid: number;
   readonly #port: string;
@@ -20,10 +29,14 @@ export class Browser {
     this.#end = end;
   }
 
-  static async start(): Promise<Browser> {
+  static async start(shown?: BrowserOnScreen): Promise<Browser> {
     const folder = mkdtempSync(join(tmpdir(), 'browser-'));
-    const given = ['--headless=new', '--no-sandbox', '--disable-gpu', '--remote-debugging-port=0'];
-    const program = spawn('chromium', [...given, `--user-data-dir=${folder}`, 'about:blank'], {
+    const given = [
+      ...['--no-sandbox', '--disable-gpu', '--no-first-run', '--remote-debugging-port=0'],
+      ...(shown ? ['--window-size=900,700', `--load-extension=${shown.extension}`] : ['--headless=new']),
+    ];
+    const program = spawn('chromium', [...given, `--user-data-dir=${shown?.profile ?? folder}`, 'about:blank'], {
+      env: shown?.screen.environment,
       stdio: ['ignore', 'ignore', 'pipe'],
     });
     let said = '';
@@ -104,6 +117,10 @@ export class BrowserPage {
     for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
       await this.send('Input.dispatchMouseEvent', { type, ...place });
     }
+  }
+
+  async close(): Promise<void> {
+    await this.send('Page.close');
   }
 
   async type(text: string): Promise<void> {
