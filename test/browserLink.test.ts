@@ -80,6 +80,13 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   await happens('download.cancelled');
 
   await options.click('https://example.com');
+  await options.type('https://*.example.com');
+  await options.click('Allow');
+  await until('the browser not to be asked for many sites at once', () =>
+    options.evaluate(`document.querySelector('[role=status]').textContent.startsWith('Please enter one exact')`),
+  );
+  await options.evaluate(`document.querySelector('input').value = ''`);
+  await options.click('https://example.com');
   await options.type(`${site}/island`);
   await options.click('Allow');
   await until(
