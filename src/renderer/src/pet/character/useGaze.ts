@@ -6,8 +6,10 @@ import { edgeTurnOf } from './edgeTurn.ts';
 
 /** How far the lights in the eyes wander. */
 const reachPx = { x: 1.8, y: 1.4 };
+/** Each look draws the character's picture anew. For lights that wander by two pixels so many are enough. */
+const restMs = 50;
 
-/** The eyes follow the pointer, at most once a frame and without drawing the character anew. */
+/** The eyes follow the pointer, without drawing the component anew. */
 export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean): void {
   const look = useEffectEvent((pointer: { x: number; y: number } | null) => {
     const element = view.current;
@@ -36,19 +38,31 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
-    let forgetFrame: Off = () => {};
+    let newest: { x: number; y: number };
+    let forgetLook: Off | undefined;
+    const stop = () => {
+      forgetLook?.();
+      forgetLook = undefined;
+    };
     addEventListener(
       'pointermove',
       ({ clientX: x, clientY: y }) => {
-        forgetFrame();
-        forgetFrame = pageTime.nextFrame(() => look({ x, y }));
+        newest = { x, y };
+        forgetLook ??= pageTime.after(restMs, () => {
+          forgetLook = undefined;
+          look(newest);
+        });
       },
       { signal },
     );
-    addEventListener('blur', () => look(null), { signal });
+    const rest = () => {
+      stop();
+      look(null);
+    };
+    addEventListener('blur', rest, { signal });
     return () => {
       listening.abort();
-      forgetFrame();
+      stop();
     };
   }, []);
 }
