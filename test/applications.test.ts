@@ -83,8 +83,8 @@ test('where no application is, every button has an answer', async () => {
     ].join('|')})$/.test(name) && !name.includes('Terminal')).map(async (name) => [name, await api[name]()]))`);
   expect(answers).toHaveLength(5 * (applicationRuntimeIds.length - 1));
   for (const [name, answer] of answers) {
-    // Of what lies in a vault, nothing is left without Obsidian too.
-    if (name === 'uninstallObsidianIntegration') expect(answer).toMatchObject({ ok: true });
+    // What is installed in these two can go without them, too.
+    if (/^uninstall(Obsidian|Wps)/.test(name)) expect(answer).toMatchObject({ ok: true });
     else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
   }
 });
@@ -172,4 +172,36 @@ test('a JetBrains IDE gets its plugin, is opened, and loses the plugin again', a
   await settings.click('Uninstall plugin');
   await settings.see('Plugin · Plugin not installed');
   expect(readdirSync(plugins)).toEqual([]);
+});
+
+test('WPS Office is linked by hand: three add-ins come beside those of others, and go again', async () => {
+  const contents = 'agent-runtime-home/Applications/wpsoffice.app/Contents';
+  const addons = 'wps-runtime-home/.kingsoft/wps/jsaddons';
+  const value = (key: string, text: string) => `<key>${key}</key><string>${text}</string>`;
+  const frameworks = ['jsapiservice', 'jswpsapi', 'jsetapi', 'jswppapi'].map((name) => [
+    `${contents}/Frameworks/office6/${name}.framework/Versions/A/${name}`,
+    '',
+  ]);
+  const pet = await startPet({
+    userData: {
+      ...Object.fromEntries(frameworks),
+      [`${contents}/Info.plist`]:
+        value('CFBundleIdentifier', 'com.kingsoft.wpsoffice.mac') + value('CFBundleShortVersionString', '12.1.2'),
+      [`${contents}/MacOS/wpsoffice`]: '',
+      [`${addons}/publish.xml`]: '<jsplugins><jsplugin name="stamp" url="a&amp;b"/></jsplugins>',
+    },
+  });
+  const publish = () => readFileSync(join(pet.screen.userData, addons, 'publish.xml'), 'utf8');
+  const settings = await openLinking(pet);
+  await settings.click('Install three WPS add-ins');
+  await settings.see('Add-in files · All three add-ins installed');
+  expect(publish().match(/<jsplugin name="(stamp" url="a&amp;b|vantrel_pal_linking_\w+)"/g)).toHaveLength(4);
+  await settings.click('Run local self-test');
+  await settings.see(/^Self-test passed: packages, publish.xml/);
+
+  await settings.click('Uninstall boundary');
+  await settings.click('Uninstall WPS add-ins');
+  await settings.see('Add-in files · Add-ins not installed');
+  expect(publish()).toContain('<jsplugin name="stamp" url="a&amp;b"/>');
+  expect(readdirSync(join(pet.screen.userData, addons))).toEqual(['publish.xml']);
 });

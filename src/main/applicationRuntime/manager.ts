@@ -64,6 +64,7 @@ export class ApplicationRuntimeManager {
       parse: (record) => ApplicationRuntimeEventSchema.parse(record),
       oldestFirst: true,
       refusesLinks: true,
+      writtenInPlace: additionalOutboxDirectories,
       onUnusable: (folder, error) =>
         log.logError('applicationRuntime.outboxUnusable', error, { folder: basename(folder) }),
       clock,

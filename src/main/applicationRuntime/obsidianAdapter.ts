@@ -13,6 +13,7 @@ import {
 } from './adapter.ts';
 import { readBundleShortVersion } from './bundleVersion.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+import { openBundle } from './openBundle.ts';
 
 const pluginId = 'vantrel-pal-linking';
 const obsidianPluginFiles = ['main.js', 'manifest.json'] as const;
@@ -87,7 +88,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
     else {
       const product = this.#requireProduct();
       if (action === 'open') {
-        await this.#open(product);
+        await openBundle(this.#given, product);
         return null;
       }
       await this.#install(action === 'install' ? await this.#selectVault() : this.#requireSelectedVault());
@@ -112,12 +113,6 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
     if (!product) throw new Error('Obsidian is unavailable');
     if (!product.compatible) throw new Error('Obsidian version is unsupported');
     return product;
-  }
-
-  async #open({ appPath, executablePath }: Product): Promise<void> {
-    const { platform, tools } = this.#given;
-    if (platform === 'darwin') await tools.launch('/usr/bin/open', ['-a', appPath]);
-    else await tools.launch(executablePath, []);
   }
 
   // ----------------------------------------------------------------------------- the vault

@@ -110,3 +110,15 @@ test('applications: the oldest of all folders come first, and a bad folder is to
   await box.pass();
   expect([applied.length, unusable]).toEqual([150, [others[2]]]);
 });
+
+test('where writers cannot rename, what is half written gets a second look, and no third', async () => {
+  write('a.json', '');
+  write('b.json', '12,');
+  write('c.json', '"no event"');
+  const box = outbox({ writtenInPlace: [folder] });
+  await box.pass();
+  expect([readdirSync(folder), invalid]).toEqual([['a.json', 'b.json'], 1]);
+  write('a.json', 12);
+  await box.pass();
+  expect([readdirSync(folder), applied, invalid]).toEqual([[], [12], 2]);
+});

@@ -1,5 +1,5 @@
 import { lstat, open, opendir, unlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { parseJson } from '../../shared/json.ts';
 import { isMissing, readSafely } from './realFile.ts';
 
@@ -39,6 +39,8 @@ export interface OutboxOptions<Event> {
   oldestFirst?: boolean;
   /** For applications: a folder has to be a real one. Agents take a link that the user has put there. */
   refusesLinks?: boolean;
+  /** Folders whose writers cannot rename: what is no JSON yet gets a second look in the next pass. */
+  writtenInPlace?: readonly string[];
   /** For applications: one of the other folders cannot be used. Told once for each; the rest goes on. */
   onUnusable?: (folder: string, error: unknown) => void;
 }
@@ -73,6 +75,8 @@ export class Outbox<Event> {
   /** What cannot be deleted, such as a folder with the name of an event. */
   readonly #stuck = new Set<string>();
   readonly #unusable = new Set<string>();
+  /** Files that were perhaps seen while they were written. */
+  readonly #unfinished = new Set<string>();
 
   constructor(options: OutboxOptions<Event>) {
     this.#options = options;
@@ -155,7 +159,9 @@ export class Outbox<Event> {
       try {
         const state = await file.stat();
         if (!state.isFile() || state.size > limitBytes) throw new Error('Not an event');
-        const event = this.#options.parse(parseJson(await file.readFile('utf8')));
+        const record = parseJson(await file.readFile('utf8'));
+        if (record === undefined && this.#mayBeUnfinished(path)) return undefined;
+        const event = this.#options.parse(record);
         return { path, event, writtenAt: state.mtimeMs };
       } finally {
         await file.close();
@@ -165,6 +171,12 @@ export class Outbox<Event> {
       else await this.#reject(path);
       return undefined;
     }
+  }
+
+  #mayBeUnfinished(path: string): boolean {
+    if (this.#unfinished.has(path) || !this.#options.writtenInPlace?.includes(dirname(path))) return false;
+    this.#unfinished.add(path);
+    return true;
   }
 
   /** Whether it has changed anything. None for an event that could not be applied. */
@@ -189,6 +201,7 @@ export class Outbox<Event> {
   /** Whether it is gone, by whomever. */
   async #remove(path: string): Promise<boolean> {
     this.#kept.delete(path);
+    this.#unfinished.delete(path);
     try {
       await unlink(path);
     } catch (error) {

@@ -7,6 +7,7 @@ import { JetbrainsAdapter } from '../applicationRuntime/jetbrains/jetbrainsAdapt
 import { ObsidianAdapter } from '../applicationRuntime/obsidianAdapter.ts';
 import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
 import { VscodeAdapter } from '../applicationRuntime/vscodeAdapter.ts';
+import { WpsAdapter } from '../applicationRuntime/wpsAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { type Environment, userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
@@ -32,7 +33,7 @@ function pathFrom(switches: Environment, name: string): string | undefined {
 export function applicationAdapters(
   { desktop: { app, dialog }, run, windows }: Application,
   { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
-): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> {
+): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> & { wps: WpsAdapter } {
   const isTestRun = run.testSwitches === run.environment;
   const inUserData = (name: string) => join(app.getPath('userData'), name);
   const resource = (path: string) => join(app.getAppPath(), 'resources', path);
@@ -114,6 +115,13 @@ export function applicationAdapters(
 
     blender: unlinked('blender'),
 
-    wps: unlinked('wps'),
+    wps: new WpsAdapter({
+      ...shared,
+      resource: resource('wps-addin/source'),
+      appPath: given('VANTREL_E2E_WPS_APP_PATH', 'WPS E2E app path must be absolute'),
+      runtimeHomeDirectory:
+        given('VANTREL_E2E_WPS_RUNTIME_HOME', 'WPS E2E runtime home must be absolute') ??
+        (isTestRun ? inUserData('wps-runtime-home') : undefined),
+    }),
   };
 }

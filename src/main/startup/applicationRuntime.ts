@@ -22,9 +22,11 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     switches: Object.keys(app.scriptModeEnvironment),
   });
 
+  const adapters = applicationAdapters(application, { tools, outboxDirectory });
   const manager = new ApplicationRuntimeManager({
-    adapters: applicationAdapters(application, { tools, outboxDirectory }),
+    adapters,
     outboxDirectory,
+    additionalOutboxDirectories: [adapters.wps.eventOutboxDirectory],
     clock: systemClock,
     log,
     mayProbe: () => petIsDrawn(application),

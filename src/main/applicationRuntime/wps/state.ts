@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import { type WpsFileDigests, wpsComponentFiles } from './component.ts';
+import { wpsAppTypes } from './names.ts';
+
+/** What the add-ins read: who they are. */
+export interface WpsBridgeState {
+  installationId: string;
+  hostVersion: string;
+  extensionVersion: string;
+}
+
+/** What we have put into the folders of WPS, so that nothing else is ever taken away. */
+export interface WpsOwnershipState {
+  extensionVersion: string;
+  /** Whether somebody had add-ins before us. */
+  publishExistedBefore: boolean;
+  fileDigests: WpsFileDigests;
+}
+
+const components = [...wpsAppTypes].sort();
+
+const Bridge = z.strictObject({
+  schemaVersion: z.literal(1),
+  installationId: z.string().regex(/^[0-9a-f]{32}$/),
+  hostVersion: z.string().regex(/^wps-[\w.-]{1,70}$/),
+  extensionVersion: z.string(),
+});
+const Ownership = z.strictObject({
+  schemaVersion: z.literal(1),
+  extensionVersion: z.string().regex(/^\d+\.\d+\.\d+(?:-[A-Za-z\d.-]+)?$/),
+  components: z.array(z.string()).refine((names) => names.toSorted().join() === components.join()),
+  publishExistedBefore: z.boolean(),
+  fileDigests: z.record(z.enum(wpsAppTypes), z.record(z.enum(wpsComponentFiles), z.string().regex(/^[0-9a-f]{64}$/))),
+});
+
+function parse<Schema extends z.ZodType>(schema: Schema, text: string, refusal: string): z.output<Schema> {
+  const { success, data } = schema.safeParse(JSON.parse(text));
+  if (!success) throw new Error(refusal);
+  return data;
+}
+
+/** `versions`: of the add-ins that it may have been written for. */
+export function parseWpsBridgeState(text: string | null, versions: readonly string[]): WpsBridgeState {
+  if (text === null) throw new Error('WPS bridge state is missing');
+  const bridge = parse(Bridge, text, 'WPS bridge state is invalid');
+  if (!versions.includes(bridge.extensionVersion)) throw new Error('WPS bridge state is invalid');
+  return bridge;
+}
+
+export function parseWpsOwnershipState(text: string | null): WpsOwnershipState {
+  if (text === null) throw new Error('WPS ownership state is missing');
+  return parse(Ownership, text, 'WPS ownership state is invalid');
+}
+
+export const writeWpsBridgeState = ({ installationId, hostVersion, extensionVersion }: WpsBridgeState): string =>
+  `${JSON.stringify({ schemaVersion: 1, installationId, hostVersion, extensionVersion })}\n`;
+
+export const writeWpsOwnershipState = (state: WpsOwnershipState): string => {
+  const { extensionVersion, publishExistedBefore, fileDigests } = state;
+  return `${JSON.stringify({ schemaVersion: 1, extensionVersion, components, publishExistedBefore, fileDigests })}\n`;
+};
