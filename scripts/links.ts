@@ -33,6 +33,11 @@ export const packages: readonly Package[] = [
     sources: ['links/jetbrains/platform', 'links/jetbrains/plugin'],
     files: jetbrainsPlugin,
   },
+  {
+    archive: 'resources/blender-extension/vantrel-pal-blender-0.1.0.zip',
+    sources: ['links/blender'],
+    files: () => filesBelow(join(root, 'links/blender')),
+  },
 ];
 
 async function vscodeExtension({ sources }: Package): Promise<Files> {

@@ -2,7 +2,6 @@ import { readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { z } from 'zod';
 import { type Disk, systemDisk } from '../base/disk.ts';
-import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import {
@@ -11,9 +10,8 @@ import {
   type ApplicationRuntimeAdapter,
   emptyApplicationDiscovery,
 } from './adapter.ts';
-import { readBundleShortVersion } from './bundleVersion.ts';
+import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
-import { openBundle } from './openBundle.ts';
 
 const pluginId = 'vantrel-pal-linking';
 const obsidianPluginFiles = ['main.js', 'manifest.json'] as const;
@@ -27,25 +25,13 @@ const ObsidianVaultSelection = z.strictObject({
   vault: z.string().refine((path) => isAbsolute(path)),
 });
 
-interface Product {
-  appPath: string;
-  executablePath: string;
-  version: string;
-  compatible: boolean;
-}
-
-interface ObsidianAdapterGiven {
+interface ObsidianAdapterGiven extends BundledApplicationGiven {
   /** The folder with the plugin. */
   resource: string;
-  homeDirectory: string;
   outboxDirectory: string;
   integrationDirectory?: string;
-  /** Takes the place of the search. */
-  appPath?: string | undefined;
   /** Asks the user for a folder. */
   selectVault: () => Promise<string | null>;
-  platform: NodeJS.Platform;
-  tools: Pick<OutsideTools, 'launch'>;
   disk?: Disk;
 }
 
@@ -57,6 +43,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
   readonly #integrationDirectory: string;
   readonly #selection: string;
   readonly #installationId: string;
+  readonly #application: BundledApplication;
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
   #resource: string;
@@ -71,6 +58,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
     this.#integrationDirectory = integrationDirectory;
     this.#selection = join(integrationDirectory, 'vault-selection.json');
     this.#installationId = join(integrationDirectory, 'installation-id');
+    this.#application = new BundledApplication('Obsidian', isCompatible, given);
     this.#resource = resource;
     this.#disk = disk;
     this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory, outboxDirectory], disk });
@@ -86,33 +74,14 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
     if (action === 'self-test') return this.#selfTest();
     if (action === 'uninstall') this.#uninstall();
     else {
-      const product = this.#requireProduct();
       if (action === 'open') {
-        await openBundle(this.#given, product);
+        await this.#application.open();
         return null;
       }
+      this.#application.require();
       await this.#install(action === 'install' ? await this.#selectVault() : this.#requireSelectedVault());
     }
     return this.#probe();
-  }
-
-  // ------------------------------------------------------------------------------ Obsidian
-
-  #resolveProduct(): Product | undefined {
-    const { appPath, homeDirectory } = this.#given;
-    const places = appPath ? [appPath] : ['/Applications', join(homeDirectory, 'Applications')].map(bundleIn);
-    for (const place of places) {
-      const product = readObsidianProduct(place);
-      if (product) return product;
-    }
-    return undefined;
-  }
-
-  #requireProduct(): Product {
-    const product = this.#resolveProduct();
-    if (!product) throw new Error('Obsidian is unavailable');
-    if (!product.compatible) throw new Error('Obsidian version is unsupported');
-    return product;
   }
 
   // ----------------------------------------------------------------------------- the vault
@@ -160,15 +129,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
   }
 
   #probe(): ApplicationDiscovery {
-    const product = this.#resolveProduct();
-    const found = product && {
-      availability: 'detected' as const,
-      detectedVersion: product.version,
-      detectedProduct: 'Obsidian',
-      detectedBuild: `Desktop ${product.version}`,
-      compatible: product.compatible,
-    };
-    return { ...emptyApplicationDiscovery, ...found, ...this.#look() };
+    return { ...emptyApplicationDiscovery, ...this.#application.describe('Desktop'), ...this.#look() };
   }
 
   #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
@@ -251,20 +212,12 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
   }
 }
 
-const bundleIn = (folder: string) => join(folder, 'Obsidian.app');
 const pluginIn = (vault: string) => join(vault, '.obsidian/plugins', pluginId);
 const besidePlugin = stagingNames(`.${pluginId}`);
 
 const isRealFolder = (path: string) => statusOf(path)?.isDirectory() === true;
 
-function readObsidianProduct(appPath: string): Product | undefined {
-  const executablePath = join(appPath, 'Contents/MacOS/Obsidian');
-  if (!isRealFolder(appPath) || !statusOf(executablePath)?.isFile()) return undefined;
-  const version = readBundleShortVersion(appPath);
-  if (version === null) return undefined;
-  const major = Number(/^\d+(?=\.|$)/.exec(version)?.[0] ?? 0);
-  return { appPath, executablePath, version, compatible: major >= oldestMajorVersion };
-}
+const isCompatible = (version: string) => Number(/^\d+(?=\.|$)/.exec(version)?.[0] ?? 0) >= oldestMajorVersion;
 
 function assertObsidianVault(vault: string): void {
   if (!isAbsolute(vault)) throw new Error('Obsidian vault path must be absolute');

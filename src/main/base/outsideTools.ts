@@ -20,6 +20,11 @@ export interface ToolRun extends ToolStart {
   signal?: AbortSignal;
 }
 
+interface Exit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+}
+
 type Reason = 'not started' | 'failed' | 'too slow' | 'too much output' | 'cancelled';
 
 /** Says what happened and not what the tool was given or answered, which may be the user's. */
@@ -28,13 +33,16 @@ export class ToolError extends Error {
   readonly reason: Reason;
   /** 'ENOENT' when there is no such tool. */
   readonly code: string | undefined;
+  /** How it ended by itself. */
+  readonly exit: Exit | undefined;
   readonly output: string;
   readonly complaints: string;
 
-  constructor(reason: Reason, given: { code?: string; output?: string; complaints?: string } = {}) {
+  constructor(reason: Reason, given: { code?: string; exit?: Exit; output?: string; complaints?: string } = {}) {
     super(`The tool: ${reason}`);
     this.reason = reason;
     this.code = given.code;
+    this.exit = given.exit;
     this.output = given.output ?? '';
     this.complaints = given.complaints ?? '';
   }
@@ -84,11 +92,11 @@ export class OutsideTools {
     const slow = setTimeout(() => stop('too slow'), timeLimitMs);
     this.#running.set(tool, stop);
     try {
-      const { code, error } = await ended(tool);
+      const { exit, error } = await ended(tool);
       const answer = { output: text(said.output), complaints: text(said.complaints) };
       if (stopped) throw new ToolError(stopped, answer);
       if (error) throw new ToolError('not started', { code: error.code });
-      if (code !== 0) throw new ToolError('failed', answer);
+      if (exit?.code !== 0) throw new ToolError('failed', { ...answer, exit });
       return answer.output;
     } finally {
       clearTimeout(slow);
@@ -140,11 +148,11 @@ export class OutsideTools {
 }
 
 /** What the tool has left behind may hold its output open: a moment after its end it has said all that counts. */
-function ended(tool: ChildProcess): Promise<{ code?: number | null; error?: NodeJS.ErrnoException }> {
+function ended(tool: ChildProcess): Promise<{ exit?: Exit; error?: NodeJS.ErrnoException }> {
   return new Promise((resolve) => {
     tool.on('error', (error) => resolve({ error }));
-    tool.on('close', (code) => resolve({ code }));
-    tool.on('exit', (code) => setTimeout(() => resolve({ code }), graceMs).unref());
+    tool.on('close', (code, signal) => resolve({ exit: { code, signal } }));
+    tool.on('exit', (code, signal) => setTimeout(() => resolve({ exit: { code, signal } }), graceMs).unref());
   });
 }
 

@@ -2,6 +2,7 @@ import { isAbsolute, join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { findTerminal } from '../agentRuntime/terminal.ts';
 import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
+import { BlenderAdapter } from '../applicationRuntime/blenderAdapter.ts';
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
 import { JetbrainsAdapter } from '../applicationRuntime/jetbrains/jetbrainsAdapter.ts';
 import { ObsidianAdapter } from '../applicationRuntime/obsidianAdapter.ts';
@@ -113,7 +114,18 @@ export function applicationAdapters(
       ...(isTestRun && { integrationDirectory: inUserData('obsidian-integration-profile') }),
     }),
 
-    blender: unlinked('blender'),
+    blender: new BlenderAdapter({
+      ...shared,
+      resource: resource('blender-extension/vantrel-pal-blender-0.1.0.zip'),
+      appPath: given('VANTREL_E2E_BLENDER_APP_PATH', 'Blender E2E app path must be absolute'),
+      ...(isTestRun && {
+        integrationDirectory: inUserData('blender-integration-profile'),
+        environment: {
+          VANTREL_BLENDER_INTEGRATION_DIR: inUserData('blender-integration-profile'),
+          VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory,
+        },
+      }),
+    }),
 
     wps: new WpsAdapter({
       ...shared,

@@ -1,0 +1,163 @@
+# SPDX-License-Identifier: GPL-3.0-or-later
+"""Tells the pet that Blender renders, saves or loads, and how it ended. Nothing of what is in a project."""
+
+import json
+import os
+import queue
+import re
+import sys
+import threading
+import tomllib
+from contextlib import suppress
+from datetime import datetime, timezone
+from pathlib import Path
+from secrets import token_hex
+
+import bpy
+from bpy.app.handlers import persistent
+
+HEARTBEAT_SECONDS = 30
+# The pet may be away for weeks.
+WAITING_LIMIT = 200
+
+OUTBOX_FILE = re.compile(r"(event|heartbeat)-[0-9a-f]{32}\.json")
+OUTCOMES = ("succeeded", "failed", "cancelled")
+
+# What Blender calls, and what the pet is told then.
+MOMENTS = {
+    "render_init": "render.started",
+    "render_complete": "render.succeeded",
+    "render_cancel": "render.cancelled",
+    "save_pre": "save.started",
+    "save_post": "save.succeeded",
+    "save_post_fail": "save.failed",
+    "load_pre": "load.started",
+    "load_post": "load.succeeded",
+    "load_post_fail": "load.failed",
+}
+
+
+def own_folder(variable, name):
+    return Path(os.environ.get(variable) or Path.home() / ".vantrel-pal" / name)
+
+
+class Reporter:
+    """Writes from a thread of its own: Blender never waits for the disk, and its timers stand still while it renders."""
+
+    def __init__(self, installation_id):
+        manifest = tomllib.loads((Path(__file__).parent / "blender_manifest.toml").read_text("utf-8"))
+        self.source = {
+            "application": "blender",
+            "extensionVersion": manifest["version"],
+            "hostVersion": bpy.app.version_string[:80],
+            "installationId": installation_id,
+            "instanceId": token_hex(16),
+        }
+        self.outbox = own_folder("VANTREL_APPLICATION_RUNTIME_OUTBOX", "application-runtime-outbox")
+        self.runtime_session = token_hex(16)
+        self.sessions = {}
+        self.sequence = 0
+        self.waiting = queue.SimpleQueue()
+        self.thread = threading.Thread(target=self.write_all, name="Vantrel Pal", daemon=True)
+        self.thread.start()
+
+    def hear(self, event_type):
+        """A beginning and its end share a session. An end without a beginning is Blender's own start."""
+        kind, step = event_type.split(".")
+        if step == "started":
+            self.sessions[kind] = token_hex(16)
+        session = self.sessions.get(kind) if step == "started" else self.sessions.pop(kind, None)
+        if session:
+            self.waiting.put((event_type, session, datetime.now(timezone.utc)))
+
+    def end(self):
+        self.waiting.put(None)
+        self.thread.join(timeout=2)
+
+    def write_all(self):
+        self.publish("runtime.connected")
+        while True:
+            try:
+                heard = self.waiting.get(timeout=HEARTBEAT_SECONDS)
+            except queue.Empty:
+                heard = ("runtime.heartbeat",)
+            if heard is None:
+                break
+            self.publish(*heard)
+        self.publish("runtime.disconnected")
+
+    def publish(self, event_type, session=None, moment=None):
+        """Where there is no pet any more nothing happens, and Blender never hears of it."""
+        self.sequence += 1
+        event_id = token_hex(16)
+        outcome = event_type.split(".")[-1]
+        event = {
+            "schemaVersion": 1,
+            "eventId": event_id,
+            "semanticKey": token_hex(16),
+            "source": self.source,
+            "session": {"sessionId": session or self.runtime_session},
+            "sequence": self.sequence,
+            "occurredAt": (moment or datetime.now(timezone.utc)).strftime("%Y-%m-%dT%H:%M:%S.%fZ"),
+            "type": event_type,
+            "outcome": outcome if outcome in OUTCOMES else None,
+        }
+        temporary = self.outbox / f".vantrel-{event_id}.tmp"
+        try:
+            if sum(1 for name in os.listdir(self.outbox) if OUTBOX_FILE.fullmatch(name)) >= WAITING_LIMIT:
+                return
+            with open(os.open(temporary, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o600), "w", encoding="utf-8") as file:
+                json.dump(event, file)
+                file.flush()
+                os.fsync(file.fileno())
+            os.replace(temporary, self.outbox / f"event-{event_id}.json")
+        except OSError:
+            with suppress(OSError):
+                temporary.unlink()
+
+
+def read_installation_id():
+    """None where the pet is not at home, as on a computer that got its settings from another one."""
+    try:
+        path = own_folder("VANTREL_BLENDER_INTEGRATION_DIR", "blender-integration-v1") / "installation-id"
+        text = path.read_text("ascii").strip()
+    except (OSError, ValueError):
+        return None
+    return text if re.fullmatch("[0-9a-f]{32}", text) else None
+
+
+reporter = None
+
+
+def handler(event_type):
+    # Others would be gone after the next file is loaded.
+    @persistent
+    def hear(*_):
+        if reporter:
+            reporter.hear(event_type)
+
+    return hear
+
+
+HANDLERS = {name: handler(event_type) for name, event_type in MOMENTS.items()}
+
+
+def register():
+    global reporter
+    installation_id = read_installation_id()
+    # Blender's own commands, such as the one that installs this, load it too.
+    if not installation_id or "--command" in sys.argv or "-c" in sys.argv:
+        return
+    reporter = Reporter(installation_id)
+    for name, hear in HANDLERS.items():
+        getattr(bpy.app.handlers, name).append(hear)
+
+
+def unregister():
+    global reporter
+    if not reporter:
+        return
+    for name, hear in HANDLERS.items():
+        getattr(bpy.app.handlers, name).remove(hear)
+    reporter.end()
+    reporter = None

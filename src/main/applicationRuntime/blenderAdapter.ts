@@ -1,0 +1,256 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { z } from 'zod';
+import { type Disk, systemDisk } from '../base/disk.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
+import type { Environment } from '../base/userEnvironment.ts';
+import {
+  type ApplicationAdapterAction,
+  type ApplicationDiscovery,
+  type ApplicationRuntimeAdapter,
+  emptyApplicationDiscovery,
+} from './adapter.ts';
+import { BlenderCommands, blenderRepositoryId } from './blender/commands.ts';
+import {
+  assertSameBlenderExtension,
+  type BlenderExtension,
+  blenderExtensionId,
+  packBlenderExtension,
+  readBlenderExtensionArchive,
+  readInstalledBlenderExtension,
+} from './blender/extensionPackage.ts';
+import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
+import { applicationOutbox } from './eventWriter.ts';
+import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
+
+const blenderExtensionVersion = '0.1.0';
+const markerLimit = 4096;
+const backupFile = /^\.update-backup-[\da-f-]{36}\.zip$/;
+
+export interface BlenderAdapterGiven extends BundledApplicationGiven {
+  /** The archive of the extension that this build carries. */
+  resource: string;
+  integrationDirectory?: string;
+  outboxDirectory?: string;
+  /** Every Blender that we start gets it. */
+  environment?: Environment;
+  tools: Pick<OutsideTools, 'run' | 'launch'>;
+  disk?: Disk;
+}
+
+/**
+ * Links Blender, which installs the extension itself, from a repository of its own that is ours alone. What lies in that
+ * repository counts, since Blender also calls an installation done that has failed.
+ */
+export class BlenderAdapter implements ApplicationRuntimeAdapter {
+  readonly runtimeId = 'blender';
+  readonly expectedExtensionVersion = blenderExtensionVersion;
+  readonly #given: BlenderAdapterGiven;
+  readonly #application: BundledApplication;
+  readonly #disk: Disk;
+  readonly #files: IntegrationFiles;
+  readonly #own: string;
+  readonly #outbox: string;
+  readonly #installationId: string;
+  readonly #marker: string;
+  readonly #repository: string;
+  readonly #extension: string;
+  #resource: string;
+
+  constructor(given: BlenderAdapterGiven) {
+    const { homeDirectory, resource, disk = systemDisk } = given;
+    const {
+      integrationDirectory = join(homeDirectory, '.vantrel-pal/blender-integration-v1'),
+      outboxDirectory = applicationOutbox(homeDirectory),
+    } = given;
+    if (![resource, integrationDirectory, outboxDirectory].every(isAbsolute)) {
+      throw new Error('Blender integration paths must be absolute');
+    }
+    this.#given = given;
+    this.#application = new BundledApplication('Blender', isCompatible, given);
+    this.#resource = resource;
+    this.#own = integrationDirectory;
+    this.#outbox = outboxDirectory;
+    this.#installationId = join(integrationDirectory, 'installation-id');
+    this.#marker = join(integrationDirectory, 'repository.json');
+    this.#repository = join(integrationDirectory, 'repository');
+    this.#extension = join(this.#repository, blenderExtensionId);
+    this.#disk = disk;
+    this.#files = new IntegrationFiles('blender', { own: [integrationDirectory, outboxDirectory], disk });
+  }
+
+  setResourcePath(path: string): void {
+    if (!isAbsolute(path)) throw new Error('Blender extension path must be absolute');
+    this.#resource = path;
+  }
+
+  async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    if (action === 'uninstall') await this.#uninstall();
+    else if (action === 'self-test') await this.#selfTest();
+    else if (action !== 'probe') {
+      if (action === 'open') {
+        await this.#application.open({ environment: this.#given.environment ?? {} });
+        return null;
+      }
+      await this.#install(new BlenderCommands(this.#application.require().executablePath, this.#given));
+    }
+    return this.#probe();
+  }
+
+  #probe(): ApplicationDiscovery {
+    return { ...emptyApplicationDiscovery, ...this.#application.describe(), ...this.#look() };
+  }
+
+  #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+    try {
+      if (![this.#installationId, this.#marker, this.#extension].some((path) => this.#files.pathExists(path))) {
+        return { integration: 'not_installed', installedExtensionVersion: null };
+      }
+      this.#assertState();
+      const { version } = readInstalledBlenderExtension(this.#extension, this.#files);
+      const isCurrent = version === blenderExtensionVersion;
+      return { integration: isCurrent ? 'installed' : 'broken', installedExtensionVersion: version };
+    } catch {
+      return { integration: 'broken', installedExtensionVersion: null };
+    }
+  }
+
+  #assertState(): void {
+    if (!this.#files.readInstallationId(this.#installationId)) throw new Error('Blender installation ID is invalid');
+    if (!this.#hasMarker()) throw new Error('Blender repository marker is missing');
+  }
+
+  /** Fails for one that names another repository than ours. */
+  #hasMarker(): boolean {
+    const text = this.#files.readOptionalBoundedText(this.#marker, markerLimit);
+    if (text !== null && !isMarkerOf(this.#repository, text)) throw new Error('Blender repository marker is invalid');
+    return text !== null;
+  }
+
+  /** Compares what Blender has unpacked with what this build carries. */
+  #assertInstalledBytes(bundled: BlenderExtension): void {
+    const installed = readInstalledBlenderExtension(this.#extension, this.#files);
+    if ([installed, bundled].some(({ version }) => version !== blenderExtensionVersion)) {
+      throw new Error('Blender extension version differs');
+    }
+    assertSameBlenderExtension(installed, bundled);
+  }
+
+  async #install(blender: BlenderCommands): Promise<void> {
+    const files = this.#files;
+    const bundled = await readBlenderExtensionArchive(this.#resource);
+    for (const folder of [this.#own, this.#repository, this.#outbox]) files.preparePrivateDirectory(folder);
+    const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
+    this.#hasMarker();
+    const previous = files.pathExists(this.#extension)
+      ? readInstalledBlenderExtension(this.#extension, files)
+      : undefined;
+    const backup = join(this.#own, `.update-backup-${randomUUID()}.zip`);
+    try {
+      if (previous) files.writeIntegrationFileAtomic(backup, await packBlenderExtension(previous));
+      await files.changeTogether([this.#installationId, this.#marker], async () => {
+        // The marker before the repository: what is cut off after this can still be taken back.
+        files.writeIntegrationFileAtomic(this.#marker, markerOf(this.#repository));
+        files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
+        await this.#installWith(blender, bundled, previous && { extension: previous, backup });
+      });
+    } finally {
+      this.#removeBackups();
+    }
+  }
+
+  async #installWith(
+    blender: BlenderCommands,
+    bundled: BlenderExtension,
+    previous: { extension: BlenderExtension; backup: string } | undefined,
+  ): Promise<void> {
+    // One that was open during the last installation has forgotten the repository when it saved its settings.
+    const isNew = !(await blender.hasRepository());
+    let isRemoved = false;
+    try {
+      if (isNew) await blender.addRepository(this.#repository);
+      if (previous) {
+        await blender.remove();
+        isRemoved = true;
+      }
+      await blender.install(this.#resource);
+      this.#assertInstalledBytes(bundled);
+    } catch (error) {
+      const failures = [error];
+      if (previous && isRemoved) {
+        await this.#restore(blender, previous).catch((failure) => failures.push(failure));
+      }
+      if (isNew) {
+        await blender.removeRepository().catch(() => {});
+        // The user's extension stays where it was, whether Blender knew of it or not.
+        if (!previous) this.#disk.removeFolder(this.#repository);
+      }
+      if (failures.length > 1) {
+        throw new AggregateError(failures, 'Blender extension update and rollback both failed');
+      }
+      throw error;
+    }
+  }
+
+  async #restore(blender: BlenderCommands, previous: { extension: BlenderExtension; backup: string }): Promise<void> {
+    if (this.#files.pathExists(this.#extension)) await blender.remove();
+    await blender.install(previous.backup);
+    assertSameBlenderExtension(readInstalledBlenderExtension(this.#extension, this.#files), previous.extension);
+  }
+
+  /** Also those of an update that was cut off. */
+  #removeBackups(): void {
+    if (!this.#files.pathExists(this.#own)) return;
+    for (const name of readdirSync(this.#own)) {
+      if (backupFile.test(name)) this.#files.removeIntegrationFile(join(this.#own, name));
+    }
+  }
+
+  /** The marker goes last: as long as it is there, what was cut off can be done again. */
+  async #uninstall(): Promise<void> {
+    if (this.#hasMarker()) {
+      const product = this.#application.find();
+      if (!product) throw new Error('Blender is unavailable; repository removal was not attempted');
+      const blender = new BlenderCommands(product.executablePath, this.#given);
+      // It refuses to remove what is damaged. The repository goes in any case, and all that is in it.
+      if (this.#files.pathExists(this.#extension)) await blender.remove().catch(() => {});
+      try {
+        await blender.removeRepository();
+      } catch (error) {
+        if (await blender.hasRepository()) throw error;
+      }
+    }
+    this.#disk.removeFolder(this.#repository);
+    this.#removeBackups();
+    this.#files.removeIntegrationFile(this.#installationId);
+    this.#files.removeIntegrationFile(this.#marker);
+  }
+
+  async #selfTest(): Promise<void> {
+    this.#assertInstalledBytes(await readBlenderExtensionArchive(this.#resource));
+    this.#files.preparePrivateDirectory(this.#outbox);
+    this.#assertState();
+  }
+}
+
+const markerOf = (directory: string) =>
+  `${JSON.stringify({ schemaVersion: 1, repositoryId: blenderRepositoryId, directory })}\n`;
+
+function isMarkerOf(directory: string, text: string): boolean {
+  const marker = z.strictObject({
+    schemaVersion: z.literal(1),
+    repositoryId: z.literal(blenderRepositoryId),
+    directory: z.literal(directory),
+  });
+  try {
+    return marker.safeParse(JSON.parse(text)).success;
+  } catch {
+    return false;
+  }
+}
+
+function isCompatible(version: string): boolean {
+  const [major = Number.NaN, minor = Number.NaN] = version.split('.').map((part) => Number.parseInt(part, 10));
+  return major > 4 ? minor >= 0 : major === 4 && minor >= 5;
+}
