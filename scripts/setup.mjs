@@ -18,9 +18,10 @@ const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish', 'chromium'],
+  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish', 'chromium', 'python3'],
   bench: ['x11-utils'],
   links: ['openjdk-17-jdk-headless'],
+  applications: ['mmdebstrap'],
 };
 
 /** Something that only the user can mend. */

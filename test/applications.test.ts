@@ -19,6 +19,7 @@ import {
   applicationRuntimeIds,
 } from '../src/shared/applicationRuntime.ts';
 import { makeIde } from './fakes/ide.ts';
+import { putBlender } from './harness/blender.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
@@ -83,8 +84,8 @@ test('where no application is, every button has an answer', async () => {
     ].join('|')})$/.test(name) && !name.includes('Terminal')).map(async (name) => [name, await api[name]()]))`);
   expect(answers).toHaveLength(5 * (applicationRuntimeIds.length - 1));
   for (const [name, answer] of answers) {
-    // What is installed in these two can go without them, too.
-    if (/^uninstall(Obsidian|Wps)/.test(name)) expect(answer).toMatchObject({ ok: true });
+    // What is installed in these can go without them, too.
+    if (/^uninstall(Obsidian|Wps|Blender)/.test(name)) expect(answer).toMatchObject({ ok: true });
     else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
   }
 });
@@ -204,4 +205,24 @@ test('WPS Office is linked by hand: three add-ins come beside those of others, a
   await settings.see('Add-in files · Add-ins not installed');
   expect(publish()).toContain('<jsplugin name="stamp" url="a&amp;b"/>');
   expect(readdirSync(join(pet.screen.userData, addons))).toEqual(['publish.xml']);
+});
+
+test('Blender is linked by hand, works, and is let go', async () => {
+  const pet = await startPet();
+  const { userData } = pet.screen;
+  putBlender(join(userData, 'agent-runtime-home/Applications'));
+  const settings = await openLinking(pet);
+  await settings.click('Refresh status');
+  await settings.see('Software · Blender detected');
+  await settings.click('Install and enable extension');
+  await settings.see('Extension files · Extension files installed');
+  await settings.click('Update Blender extension');
+  await settings.see('Installed extension · 0.1.0');
+  expect(await settings.evaluate('api.selfTestBlenderIntegration()')).toMatchObject({ ok: true });
+  await settings.click('Open Blender');
+  await settings.see('Extension instance · Extension online');
+  await settings.click('Uninstall boundary');
+  await settings.click('Uninstall Blender extension');
+  await settings.see('Extension files · Extension files not installed');
+  expect(readdirSync(join(userData, 'blender-integration-profile'))).toEqual([]);
 });

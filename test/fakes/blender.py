@@ -6,6 +6,7 @@ import os
 import re
 import shutil
 import sys
+import time
 import types
 import zipfile
 from pathlib import Path
@@ -128,13 +129,19 @@ def enable(folder):
     return extension
 
 
-def run_script(path):
+def work(do):
     installed = [file.parent for folder in repositories.values() for file in Path(folder).glob("*/__init__.py")]
     extensions = [enable(folder) for folder in installed]
     tell("load_post")
-    exec(Path(path).read_text(), {})
+    do(installed)
     for extension in extensions:
         extension.unregister()
+
+
+def stay_open(installed):
+    """For as long as somebody can be interested."""
+    while any(folder.exists() for folder in installed):
+        time.sleep(0.1)
 
 
 commands = {
@@ -148,4 +155,6 @@ match sys.argv[1:]:
     case ["--command", "extension", command, *given]:
         commands[command](*given)
     case ["-b", "--python", script]:
-        run_script(script)
+        work(lambda _: exec(Path(script).read_text(), {}))
+    case []:
+        work(stay_open)

@@ -26,7 +26,7 @@ import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
 
 const blenderExtensionVersion = '0.1.0';
 const markerLimit = 4096;
-const backupFile = /^\.update-backup-[\da-f-]{36}\.zip$/;
+const backupName = '.update-backup-';
 
 export interface BlenderAdapterGiven extends BundledApplicationGiven {
   /** The archive of the extension that this build carries. */
@@ -146,7 +146,7 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
     const previous = files.pathExists(this.#extension)
       ? readInstalledBlenderExtension(this.#extension, files)
       : undefined;
-    const backup = join(this.#own, `.update-backup-${randomUUID()}.zip`);
+    const backup = join(this.#own, `${backupName}${randomUUID()}.zip`);
     try {
       if (previous) files.writeIntegrationFileAtomic(backup, await packBlenderExtension(previous));
       await files.changeTogether([this.#installationId, this.#marker], async () => {
@@ -203,7 +203,7 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
   #removeBackups(): void {
     if (!this.#files.pathExists(this.#own)) return;
     for (const name of readdirSync(this.#own)) {
-      if (backupFile.test(name)) this.#files.removeIntegrationFile(join(this.#own, name));
+      if (name.startsWith(backupName)) this.#files.removeIntegrationFile(join(this.#own, name));
     }
   }
 

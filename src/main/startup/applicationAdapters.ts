@@ -1,7 +1,7 @@
 import { isAbsolute, join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { findTerminal } from '../agentRuntime/terminal.ts';
-import { type ApplicationRuntimeAdapter, emptyApplicationDiscovery } from '../applicationRuntime/adapter.ts';
+import type { ApplicationRuntimeAdapter } from '../applicationRuntime/adapter.ts';
 import { BlenderAdapter } from '../applicationRuntime/blenderAdapter.ts';
 import { BrowserAdapter } from '../applicationRuntime/browserAdapter.ts';
 import { JetbrainsAdapter } from '../applicationRuntime/jetbrains/jetbrainsAdapter.ts';
@@ -12,17 +12,6 @@ import { WpsAdapter } from '../applicationRuntime/wpsAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { type Environment, userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
-
-/** An application that cannot be linked yet is never found. */
-const unlinked = (runtimeId: ApplicationRuntimeId): ApplicationRuntimeAdapter => ({
-  runtimeId,
-  expectedExtensionVersion: '0.1.0',
-  setResourcePath() {},
-  async invoke(action) {
-    if (action === 'probe') return emptyApplicationDiscovery;
-    throw new Error(`${runtimeId} cannot be linked yet`);
-  },
-});
 
 function pathFrom(switches: Environment, name: string): string | undefined {
   const path = switches[name] || undefined;
