@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
-import { areAgentsReal, startCodex } from '../../../test/harness/agentTools.ts';
+import { startCodex } from '../../../test/harness/agentTools.ts';
 import { until } from '../../../test/harness/until.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { NativePetManager } from './manager.ts';
@@ -48,7 +48,7 @@ function pictureIn(written: string): Buffer | null {
   return parts ? Buffer.from([...parts].map(([, part]) => part).join(''), 'base64') : null;
 }
 
-test.runIf(areAgentsReal).for([
+test.for([
   ['mossbell', '绒绒团', 'bdf2a8'],
   ['brindelkit', '莓果果', 'a698bf'],
 ] as const)('Codex shows %s and calls it by its name', async ([petId, name, colour]) => {
