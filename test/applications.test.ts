@@ -216,13 +216,14 @@ test('Blender is linked by hand, works, and is let go', async () => {
   await settings.see('Software · Blender detected');
   await settings.click('Install and enable extension');
   await settings.see('Extension files · Extension files installed');
-  await settings.click('Update Blender extension');
-  await settings.see('Installed extension · 0.1.0');
-  expect(await settings.evaluate('api.selfTestBlenderIntegration()')).toMatchObject({ ok: true });
+  // The settings offer an update only for an older extension.
+  for (const action of ['update', 'selfTest']) {
+    expect(await settings.evaluate(`api.${action}BlenderIntegration()`)).toMatchObject({ ok: true });
+  }
   await settings.click('Open Blender');
   await settings.see('Extension instance · Extension online');
   await settings.click('Uninstall boundary');
   await settings.click('Uninstall Blender extension');
-  await settings.see('Extension files · Extension files not installed');
+  await settings.see('Extension files · Extension not installed');
   expect(readdirSync(join(userData, 'blender-integration-profile'))).toEqual([]);
 });

@@ -109,6 +109,9 @@ bpy = types.ModuleType("bpy")
 bpy.app = types.ModuleType("bpy.app")
 bpy.app.version_string = "4.5.3 LTS"
 bpy.app.handlers = handlers
+bpy.context = types.SimpleNamespace(
+    scene=types.SimpleNamespace(render=types.SimpleNamespace(), cycles=types.SimpleNamespace())
+)
 bpy.ops = types.SimpleNamespace(
     wm=types.SimpleNamespace(
         save_as_mainfile=lambda filepath: use_file("save", lambda: Path(filepath).write_text("")),

@@ -22,9 +22,10 @@ import { BlenderAdapter, type BlenderAdapterGiven } from './blenderAdapter.ts';
 import { ApplicationRuntimeEventSchema } from './events.ts';
 
 const sources = join(import.meta.dirname, '../../../links/blender');
-const resource = join(import.meta.dirname, '../../../resources/blender-extension/vantrel-pal-blender-0.1.0.zip');
+const packed = join(import.meta.dirname, '../../../resources/blender-extension/vantrel-pal-blender-0.1.0.zip');
 
 let home: string;
+let resource: string;
 let own: string;
 let outbox: string;
 let extension: string;
@@ -33,6 +34,9 @@ let executablePath: string;
 let tools: OutsideTools;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'blender home-'));
+  // The real one sees nothing of this machine but the folder of temporary files.
+  resource = join(home, 'extension.zip');
+  cpSync(packed, resource);
   own = join(home, '.vantrel-pal/blender-integration-v1');
   outbox = join(home, '.vantrel-pal/application-runtime-outbox');
   extension = join(own, 'repository/vantrel_pal_linking');
@@ -95,6 +99,9 @@ test('Blender is linked and tells how rendering, saving and loading ended, until
   await work(`
 bpy.ops.wm.save_as_mainfile(filepath=${JSON.stringify(project)})
 bpy.ops.wm.open_mainfile(filepath=${JSON.stringify(project)})
+scene = bpy.context.scene
+# The usual engine needs a graphics card.
+scene.render.engine, scene.render.resolution_x, scene.render.resolution_y, scene.cycles.samples = 'CYCLES', 16, 16, 1
 bpy.ops.render.render()
 for use in (bpy.ops.wm.open_mainfile, bpy.ops.wm.save_as_mainfile):
     try: use(filepath='/nowhere/secret.blend')
