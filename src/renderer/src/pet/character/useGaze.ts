@@ -7,7 +7,7 @@ import { edgeTurnOf } from './edgeTurn.ts';
 /** How far the lights in the eyes wander. */
 const reachPx = { x: 1.8, y: 1.4 };
 /** Each look draws the character's picture anew. For lights that wander by two pixels so many are enough. */
-const restMs = 50;
+const restMs = 100;
 
 /** The eyes follow the pointer, without drawing the component anew. */
 export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean): void {
