@@ -3,6 +3,7 @@ import type { OutsideTools, ToolStart } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { ApplicationDiscovery } from './adapter.ts';
 import { readBundleShortVersion } from './bundleVersion.ts';
+import { openBundle } from './openBundle.ts';
 
 interface Product {
   appPath: string;
@@ -54,10 +55,7 @@ export class BundledApplication {
   }
 
   async open(start?: ToolStart): Promise<void> {
-    const { appPath, executablePath } = this.require();
-    const { platform, tools } = this.#given;
-    if (platform === 'darwin') await tools.launch('/usr/bin/open', ['-a', appPath], start);
-    else await tools.launch(executablePath, [], start);
+    await openBundle(this.#given, this.require(), start);
   }
 
   /** `host`: what the settings call it before its version. */
