@@ -18,4 +18,5 @@ if (isBrowserNativeHostLaunch(process.argv)) {
 const { createLinuxDesktop } = await import('../shell/linux/index.ts');
 const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..') });
 const { launch } = await import('./startup/launch.ts');
-await launch(desktop, process.env, process);
+// Some desktops are ready only when this script has been read to its end, so it must not wait for that.
+void launch(desktop, process.env, process);
