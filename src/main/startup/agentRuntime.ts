@@ -15,8 +15,8 @@ import { WorkBuddyAdapter } from '../agentRuntime/workBuddyAdapter.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
-import type { Feature } from './featureSteps.ts';
 import { petIsDrawn } from './petIsDrawn.ts';
+import type { Feature } from './platform.ts';
 
 /** The user's coding agents, with an adapter for each that can be linked. */
 export function connectAgentRuntime(application: Application): Feature<'agentRuntime'> {
@@ -93,7 +93,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const manager = new AgentRuntimeManager({
     userDataDirectory,
     outboxDirectory: folders.outbox,
-    adapters: { codex, dsh, qwenwork, workbuddy },
+    ...application.platform.agents({ codex, dsh, qwenwork, workbuddy }),
     scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
     askToolsAnew: () => probes.askToolsAnew(),
     launcher: new AgentRuntimeLauncher({

@@ -7,11 +7,11 @@ import { initConfigStore } from '../config/configStore.ts';
 import type { DiagnosticLog } from '../diagnosticLog/diagnosticLog.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { PetWindowController } from '../petWindow/petWindowController.ts';
-import { pluginsOff } from '../plugins/pluginsOff.ts';
-import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';
+import { createFeatureHandles } from '../ports/handles.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
+import { withoutPlugins } from './platform.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
@@ -69,8 +69,7 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  /** Filled by the features themselves, one after the other. */
-  const answering: AnsweringFeatures = { plugins: { answers: pluginsOff } };
+  const platform = withoutPlugins();
 
   return {
     desktop,
@@ -84,8 +83,8 @@ export function composeApplication(given: {
     framedWindows,
     pet,
     updater,
-    answering,
-    features: createFeatureHandles(answering),
+    platform,
+    features: createFeatureHandles(platform.answering),
   };
 }
 

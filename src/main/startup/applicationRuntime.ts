@@ -5,8 +5,8 @@ import { ApplicationRuntimeManager } from '../applicationRuntime/manager.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import type { Application } from './application.ts';
 import { applicationAdapters } from './applicationAdapters.ts';
-import type { Feature } from './featureSteps.ts';
 import { petIsDrawn } from './petIsDrawn.ts';
+import type { Feature } from './platform.ts';
 
 /** The user's applications, with an adapter for each. */
 export function connectApplicationRuntime(application: Application): Feature<'applicationRuntime'> {
@@ -24,7 +24,7 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
 
   const adapters = applicationAdapters(application, { tools, outboxDirectory });
   const manager = new ApplicationRuntimeManager({
-    adapters,
+    ...application.platform.applications(adapters),
     outboxDirectory,
     additionalOutboxDirectories: [adapters.wps.eventOutboxDirectory],
     clock: systemClock,

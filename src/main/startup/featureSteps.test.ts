@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { Application } from './application.ts';
 import { type FeatureRow, featureSteps } from './featureSteps.ts';
+import { withoutPlugins } from './platform.ts';
 import { StartSequence } from './startSequence.ts';
 
 /** The chat waits for a password, its channel for the chat, the reminders for nobody. */
@@ -30,11 +31,11 @@ function house(troubles: { connect?: string; setReady?: string } = {}) {
     }) as unknown as FeatureRow;
   const log = { logInfo: () => {}, logError: (_: string, error: unknown) => void seen.push(String(error)) };
   const sequence = new StartSequence({ log, clock: new ManualClock() });
-  const answering = {};
+  const platform = withoutPlugins();
   const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
   const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
-  const started = sequence.run([connectFeatures, startFeatures], { answering } as Application);
-  return { seen, password, sequence, started, answering };
+  const started = sequence.run([connectFeatures, startFeatures], { platform } as Application);
+  return { seen, password, sequence, started, answering: platform.answering };
 }
 
 test('who waits for a password holds up only those that need it, and ends after them', async () => {
@@ -56,7 +57,7 @@ test('who waits for a password holds up only those that need it, and ends after 
 test('a feature that fails is missing or not ready, and the others come up', async () => {
   const unconnected = house({ connect: 'conversation' });
   await unconnected.started;
-  expect(Object.keys(unconnected.answering)).toEqual(['wechat', 'personalReminders']);
+  expect(Object.keys(unconnected.answering)).toEqual(['plugins', 'wechat', 'personalReminders']);
   expect(unconnected.seen).toContain('Error: conversation is broken');
   const unready = house({ setReady: 'conversation' });
   unready.password.resolve();

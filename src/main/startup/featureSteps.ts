@@ -1,15 +1,7 @@
-import type { Answering } from '../ports/handles.ts';
-import type { FeatureName, Port } from '../ports/table.ts';
+import type { FeatureName } from '../ports/table.ts';
 import type { Application } from './application.ts';
+import type { Feature } from './platform.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
-
-/** A feature that is connected with the rest and does not run yet. Most are a `SwitchableFeature`. */
-export interface Feature<Name extends FeatureName> extends Answering<Port<Name>> {
-  /** On before any window is there, off when the application quits. */
-  setActive(active: boolean): unknown;
-  /** From now on it may take its time. */
-  setReady?(): unknown;
-}
 
 interface RowOf<Name extends FeatureName> {
   name: Name;
@@ -60,9 +52,8 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
     for (const row of rows) {
       await sequence.guard(row.name, async () => {
         const feature = row.connect(application);
-        Object.assign(application.answering, { [row.name]: feature });
         lives.push({ row, feature });
-        await feature.setActive(true);
+        await application.platform.connect(row.name, feature);
       });
     }
     return () => all(lives, end);

@@ -3,7 +3,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { NativePetManager } from '../nativePet/manager.ts';
 import { resolveNativePetResourceRoot } from '../nativePet/resourceRoot.ts';
 import type { Application } from './application.ts';
-import type { Feature } from './featureSteps.ts';
+import type { Feature } from './platform.ts';
 
 /** The characters as pets of other programs. A test run leaves those of the user alone. */
 export function connectNativePet({ desktop: { app }, run, log }: Application): Feature<'nativePet'> {

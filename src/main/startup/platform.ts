@@ -1,0 +1,67 @@
+import type { PluginActionResult, PluginCenterOverview } from '../../shared/plugins.ts';
+import type { AgentRuntimeManagerGiven } from '../agentRuntime/manager.ts';
+import type { ApplicationRuntimeManagerGiven } from '../applicationRuntime/manager.ts';
+import type { Answering, AnsweringFeatures } from '../ports/handles.ts';
+import type { FeatureName, Port } from '../ports/table.ts';
+
+/** A feature that is connected with the rest and does not run yet. Most are a `SwitchableFeature`. */
+export interface Feature<Name extends FeatureName> extends Answering<Port<Name>> {
+  /** On before any window is there or later, off when the user or the application wants it. */
+  setActive(active: boolean): unknown;
+  /** From now on it may take its time. */
+  setReady?(): unknown;
+}
+
+/**
+ * Who stands between the features and everybody who asks them. Made once for a
+ * run: nobody else needs to know whether the features are plugins.
+ */
+export interface Platform {
+  /** What everybody reaches. */
+  readonly answering: AnsweringFeatures;
+  /** Takes in a feature that is connected with the rest. */
+  connect<Name extends FeatureName>(name: Name, feature: Feature<Name>): unknown;
+  /** How the manager of the agents reaches them. */
+  agents(adapters: AgentRuntimeManagerGiven['adapters']): Pick<AgentRuntimeManagerGiven, 'adapters' | 'routers'>;
+  /** How the manager of the applications reaches them. */
+  applications(
+    adapters: ApplicationRuntimeManagerGiven['adapters'],
+  ): Pick<ApplicationRuntimeManagerGiven, 'adapters' | 'eventRouters'>;
+}
+
+const overview: PluginCenterOverview = {
+  schemaVersion: 2,
+  enabled: false,
+  safeMode: false,
+  safeModeReason: null,
+  items: [],
+};
+
+const refuse = async (): Promise<PluginActionResult> => ({ ok: false, overview, errorCode: 'REGISTRY_DISABLED' });
+
+/** The plugin center has nothing to show. */
+const plugins: Port<'plugins'> = {
+  overview: () => overview,
+  subscribe: () => () => {},
+  retryHost: refuse,
+  setPluginEnabled: refuse,
+  refreshPluginCatalog: refuse,
+  installPlugin: refuse,
+  updatePlugin: refuse,
+  rollbackPlugin: refuse,
+  uninstallPlugin: refuse,
+};
+
+/** A run without plugins: every feature is on and answers by itself. */
+export function withoutPlugins(): Platform {
+  const answering: AnsweringFeatures = { plugins: { answers: plugins } };
+  return {
+    answering,
+    connect(name, feature) {
+      Object.assign(answering, { [name]: feature });
+      return feature.setActive(true);
+    },
+    agents: (adapters) => ({ adapters }),
+    applications: (adapters) => ({ adapters }),
+  };
+}
