@@ -24,6 +24,10 @@ export const archiveFolderName = trimmed(1, 64)
   .refine((name) => !/[. ]$/.test(name), '不能以句点或空格结尾')
   .refine((name) => !reservedDeviceName.test(name), '不能使用系统保留名');
 
+/** Such a name as it stands, with nothing around it to trim. */
+export const isSafeFileName = (name: unknown): name is string =>
+  typeof name === 'string' && name.length <= 64 && archiveFolderName.safeParse(name).data === name;
+
 export const restScreenPreferences = z.strictObject({
   mode: z.enum(restScreenModes),
   fixedSceneId: z.enum(restSceneIds),

@@ -1,3 +1,5 @@
+import { isPlainRecord } from '../../shared/json.ts';
+
 /**
  * The one text that a JSON value has under RFC 8785, for whatever is hashed or signed. Throws for a value that would come
  * back from its text as another one.
@@ -26,10 +28,4 @@ function writeNumber(value: number): string {
 function writeElement(list: unknown[], index: number): string {
   if (!(index in list)) throw new Error('JCS不接受稀疏数组');
   return canonicalizeJcs(list[index]);
-}
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }

@@ -1,3 +1,4 @@
+import { deepFreeze } from '../json.ts';
 import type { CharacterId } from '../values.ts';
 
 /** What there is to see of the two characters: every picture, and where a hand may take hold. */
@@ -138,13 +139,6 @@ export function ambientMotionCatalog(folder: string): Record<CharacterAmbientMot
   };
 }
 
-/** An object that is frozen already counts as done, with all that it holds. */
-export function deepFreezeCatalog<Value>(value: Value): Value {
-  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
-  for (const part of Object.values(value)) deepFreezeCatalog(part);
-  return Object.freeze(value);
-}
-
 const bothCan = {
   supportsFaceRig: true,
   supportsBlink: true,
@@ -246,4 +240,4 @@ export const bundledCharacterCatalog: CharacterCatalog = {
   },
 };
 
-export const frozenCharacterCatalog = deepFreezeCatalog(bundledCharacterCatalog);
+export const frozenCharacterCatalog = deepFreeze(bundledCharacterCatalog);
