@@ -14,6 +14,9 @@ import { compareSemver, maxSemverLength, semverPattern } from './semver.ts';
 
 export const pluginApiVersion = 1;
 
+export const pluginPlatforms = ['darwin', 'win32', 'linux'] as const;
+export type PluginPlatform = (typeof pluginPlatforms)[number];
+
 /** Also the shape of a capability's name. */
 export const pluginIdSchema = z
   .string()
@@ -44,11 +47,7 @@ const manifestFields = z.strictObject({
   required: z.boolean(),
   disableable: z.boolean(),
   updatePolicy: z.enum(pluginUpdatePolicies),
-  platforms: z
-    .array(z.enum(['darwin', 'win32', 'linux']))
-    .min(1)
-    .max(3)
-    .readonly(),
+  platforms: z.array(z.enum(pluginPlatforms)).min(1).max(pluginPlatforms.length).readonly(),
   appVersion: appVersionRange,
   dependencies: z.strictObject({ required: names, optional: names }),
   capabilities: z.strictObject({ provides: names, requires: names, optional: names }),
