@@ -17,12 +17,11 @@ export const pluginApiVersion = 1;
 export const pluginPlatforms = ['darwin', 'win32', 'linux'] as const;
 export type PluginPlatform = (typeof pluginPlatforms)[number];
 
+/** At least two words joined by dots. Plugins, capabilities and events are called so. */
+export const dottedNamePattern = /^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/;
+
 /** Also the shape of a capability's name. */
-export const pluginIdSchema = z
-  .string()
-  .min(3)
-  .max(96)
-  .regex(/^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/);
+export const pluginIdSchema = z.string().min(3).max(96).regex(dottedNamePattern);
 
 export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern);
 
