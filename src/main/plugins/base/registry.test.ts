@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { builtinPluginManifests, isPluginHostRuntime, remoteOptionalPluginIds } from './builtinManifests.ts';
-import type { PluginManifest } from './manifest.ts';
+import { type ExamplePlugin, resolveExamples } from './examplePlugins.ts';
 import { createBuiltinPluginRegistry, PluginRegistry } from './registry.ts';
 
 const startOrder = [
@@ -52,63 +52,49 @@ test('what the registry of the pet refuses', () => {
   }
 });
 
-const template = builtinPluginManifests.find(({ id }) => id === 'application.vscode')!;
-const plugin = (
-  id: string,
-  needs: { plugins?: string[]; maybe?: string[]; provides?: string[]; uses?: string[] } = {},
-) => ({
-  ...template,
-  id,
-  dependencies: { required: needs.plugins ?? [], optional: needs.maybe ?? [] },
-  capabilities: { provides: needs.provides ?? [], requires: needs.uses ?? [], optional: [] },
-});
-
-function resolve(...manifests: PluginManifest[]) {
-  const registry = new PluginRegistry({ appVersion: '0.5.0', platform: 'linux' });
-  registry.registerAll(manifests);
-  return registry.resolve();
-}
-
 test('a plugin starts after all that it uses', () => {
-  const { orderedPluginIds, capabilities } = resolve(
-    plugin('a.user', { uses: ['light.lamp'], maybe: ['x.absent', 'b.first'] }),
-    plugin('c.lamp', { provides: ['light.lamp'] }),
-    plugin('b.lamp', { provides: ['light.lamp'] }),
-    plugin('b.first'),
-  );
+  const { orderedPluginIds, capabilities } = resolveExamples({
+    'a.user': { uses: ['light.lamp'], maybe: ['x.absent', 'b.first'] },
+    'c.lamp': { provides: ['light.lamp'] },
+    'b.lamp': { provides: ['light.lamp'] },
+    'b.first': {},
+  });
   expect(orderedPluginIds).toEqual(['b.first', 'b.lamp', 'c.lamp', 'a.user']);
   expect(capabilities).toEqual({ 'light.lamp': ['b.lamp', 'c.lamp'] });
 });
 
 test('a plugin that does not fit here is listed with the reason, and serves nobody', () => {
-  const mac = {
-    ...plugin('a.mac', { provides: ['light.lamp'] }),
+  const mac: ExamplePlugin = {
+    provides: ['light.lamp'],
     platforms: ['darwin'],
     appVersion: { minInclusive: '9.0.0' },
-  } as const;
-  const { plugins, orderedPluginIds, capabilities } = resolve(mac, plugin('b.user', { maybe: ['a.mac'] }));
+  };
+  const resolve = (user: ExamplePlugin) => resolveExamples({ 'a.mac': mac, 'b.user': user });
+  const { plugins, orderedPluginIds, capabilities } = resolve({ maybe: ['a.mac'] });
   expect(plugins[0]).toMatchObject({ state: 'incompatible', compatibilityReason: 'platform' });
   expect([orderedPluginIds, capabilities]).toEqual([['b.user'], {}]);
-  expect(() => resolve(mac, plugin('b.user', { plugins: ['a.mac'] }))).toThrow('b.user 缺少必需依赖：a.mac');
-  expect(() => resolve(mac, plugin('b.user', { uses: ['light.lamp'] }))).toThrow('b.user 缺少 capability：light.lamp');
+  expect(() => resolve({ needs: ['a.mac'] })).toThrow('b.user 缺少必需依赖：a.mac');
+  expect(() => resolve({ uses: ['light.lamp'] })).toThrow('b.user 缺少 capability：light.lamp');
 });
 
 test('a set that cannot work is refused', () => {
-  const circle = [
-    plugin('c.third', { plugins: ['b.second'] }),
-    plugin('b.second', { plugins: ['a.first'] }),
-    plugin('a.first', { plugins: ['b.second'] }),
-  ];
-  expect(() => resolve(...circle)).toThrow(
+  const circle = {
+    'c.third': { needs: ['b.second'] },
+    'b.second': { needs: ['a.first'] },
+    'a.first': { needs: ['b.second'] },
+  };
+  expect(() => resolveExamples(circle)).toThrow(
     expect.objectContaining({
       code: 'DEPENDENCY_CYCLE',
       pluginId: 'a.first',
       message: '插件依赖存在循环，涉及：a.first, b.second, c.third',
     }),
   );
-  expect(() => resolve(template, template)).toThrow('重复插件 ID：application.vscode');
-  const both = { ...template, required: true, dependencies: { required: [], optional: [template.id] } };
-  expect(() => resolve(both)).toThrow(
+  const registry = new PluginRegistry({ appVersion: '0.5.0', platform: 'linux' });
+  const [manifest] = builtinPluginManifests;
+  registry.register(manifest);
+  expect(() => registry.register(manifest)).toThrow('重复插件 ID：resource.characters');
+  expect(() => resolveExamples({ 'a.both': { required: true, disableable: true, maybe: ['a.both'] } })).toThrow(
     expect.objectContaining({ code: 'INVALID_MANIFEST', message: '插件不能依赖自身; 必装插件不可禁用' }),
   );
 });

@@ -1,4 +1,7 @@
 import type { Off } from '../../../shared/emitter.ts';
+import type { PluginLifecycleState } from '../../../shared/plugins.ts';
+import type { PluginManifest } from './manifest.ts';
+import type { PluginStorageScope } from './storage.ts';
 
 /** What a plugin is to the platform, and the platform to a plugin. */
 
@@ -34,4 +37,47 @@ export interface PluginEventPublishResult {
 export interface PluginEvents {
   publish(request: PluginEventRequest): Promise<PluginEventPublishResult>;
   subscribe(type: string, handler: (event: PluginEvent) => unknown): Off;
+}
+
+/** What a runtime gets with every call; the same one for its whole life. */
+export interface PluginRuntimeContext<Capabilities> {
+  readonly manifest: PluginManifest;
+  /** Aborted when the runtime is disposed of: whatever it still does ends now. */
+  readonly signal: AbortSignal;
+  readonly events: PluginEvents;
+  /** Only with the permission "storage.namespaced". */
+  readonly storage?: PluginStorageScope;
+  readonly capabilities: Capabilities;
+}
+
+type Hook<Capabilities> = (context: PluginRuntimeContext<Capabilities>) => unknown;
+
+/**
+ * What runs a plugin. Every hook may take its time, but a slow one counts as failed. `register` comes once, before the
+ * first `activate`, and `dispose` last. A runtime that was deactivated may be activated again.
+ */
+export interface PluginRuntime<Capabilities> {
+  register?: Hook<Capabilities>;
+  activate?: Hook<Capabilities>;
+  pause?: Hook<Capabilities>;
+  resume?: Hook<Capabilities>;
+  deactivate?: Hook<Capabilities>;
+  dispose?: Hook<Capabilities>;
+}
+
+export type PluginErrorCode = 'DEPENDENCY_UNAVAILABLE' | 'HOOK_FAILED' | 'HOOK_TIMEOUT' | 'SAFE_MODE';
+
+export interface PluginRuntimeStatus {
+  pluginId: string;
+  state: PluginLifecycleState;
+  errorCode: PluginErrorCode | null;
+  /** When it came into this state. */
+  updatedAt: string;
+}
+
+export interface PluginHostSnapshot {
+  safeMode: boolean;
+  safeModeReason: 'forced' | 'required-plugin-failure' | null;
+  /** By id. */
+  plugins: readonly PluginRuntimeStatus[];
 }
