@@ -29,3 +29,15 @@ function writeElement(list: unknown[], index: number): string {
   if (!(index in list)) throw new Error('JCS不接受稀疏数组');
   return canonicalizeJcs(list[index]);
 }
+
+/** Reads what was written as that one text. Any other spelling of the same value is refused with the complaint. */
+export function parseCanonicalJson(text: string, complaint: string): unknown {
+  const value: unknown = JSON.parse(text);
+  if (canonicalizeJcs(value) !== text) throw new Error(complaint);
+  return value;
+}
+
+const utf8 = new TextDecoder('utf-8', { fatal: true });
+
+/** Throws for bytes that are no text. A mark at the start that only says how the text is written is left out. */
+export const decodeUtf8 = (bytes: Uint8Array): string => utf8.decode(bytes);
