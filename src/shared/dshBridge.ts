@@ -100,6 +100,16 @@ export interface NativePetPhaseSnapshot {
 
 export type DshWebPetProof = Omit<DshWebPetReport, 'checkedAt'>;
 
+/** What DeepSeek Harness says of itself over the loopback bridge. */
+export interface DshBridgeStatus {
+  installationId: string | null;
+  instanceId: string | null;
+  pluginVersion: string | null;
+  protocolVersion: number | null;
+  capabilityDigest: string | null;
+  webPet: DshWebPetProof | null;
+}
+
 export function isDshWebPetProof(value: unknown): value is DshWebPetProof {
   const { protocolVersion, petId, version, clientLoaded, visible } = asRecord(value) ?? {};
   return (

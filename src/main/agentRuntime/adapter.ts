@@ -1,6 +1,7 @@
 /** What the manager asks of each agent's adapter, and how failures are told apart. */
 
 import type { AgentConnectionState, AgentRuntimeErrorCode } from '../../shared/agentRuntime.ts';
+import type { DshBridgeStatus, DshPetActionRequest } from '../../shared/dshBridge.ts';
 import type { AgentRuntimeEvent } from './events.ts';
 
 export interface AgentConnectionResult {
@@ -41,11 +42,23 @@ export interface AgentRuntimeAdapter {
   shutdown?(): Promise<void>;
 }
 
+/** What DeepSeek Harness says over its own line. */
+export interface DshBridgeConsumers {
+  /** It had answered, and does not any more. */
+  onBridgeLost(): void;
+  /** Told once for each that the user asked for. */
+  onPetAction(request: DshPetActionRequest): void;
+  /** At every change, and now and then as a sign of life. */
+  onBridgeProof(status: DshBridgeStatus): void;
+}
+
 /** Takes the events of one runtime in place of the state, and leads them back to its consumer. */
 export interface PluginEventRouter {
   setEventConsumer(consumer: ((event: AgentRuntimeEvent) => boolean | Promise<boolean>) | null): void;
   /** Says at once whether the plugin runs, and every change from then on. */
   setPluginLifecycleConsumer?(consumer: ((isActive: boolean) => void) | null): void;
+  /** Only DeepSeek Harness has such a line. */
+  setBridgeConsumers?(consumers: DshBridgeConsumers | null): void;
   routeEvent(event: AgentRuntimeEvent): Promise<boolean>;
 }
 

@@ -5,6 +5,7 @@ import {
   actionsAtOnce,
   bridgeEndpoint,
   bridgeTokenHeader,
+  type DshBridgeStatus,
   type DshPetActionRequest,
   isDshPetActionRequest,
   isDshWebPetProof,
@@ -12,7 +13,7 @@ import {
 } from '../../shared/dshBridge.ts';
 import type { Off } from '../../shared/emitter.ts';
 import { asRecord, parseJson } from '../../shared/json.ts';
-import type { DshBridgeStatus } from './dshProof.ts';
+import type { DshBridgeConsumers } from './adapter.ts';
 import { dshWebPort } from './dshWeb.ts';
 import { isOpaqueId } from './opaqueIds.ts';
 
@@ -87,16 +88,10 @@ export function readDshBridgeToken(path: string): string | undefined {
   }
 }
 
-export interface DshHeartbeatGiven {
+export interface DshHeartbeatGiven extends DshBridgeConsumers {
   tokenPath: string;
   clock: Clock;
   port?: number;
-  /** It had answered, and does not any more. */
-  onBridgeLost: () => void;
-  /** Told once for each that the user asked for. */
-  onPetAction: (request: DshPetActionRequest) => void;
-  /** At every change, and now and then as a sign of life. */
-  onBridgeProof: (status: DshBridgeStatus) => void;
 }
 
 /** Keeps in touch with the observer in DeepSeek Harness. */

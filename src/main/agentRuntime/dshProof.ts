@@ -1,14 +1,5 @@
-import type { AgentRuntimeInstanceRecord, DshWebPetReport } from '../../shared/agentRuntime.ts';
-
-/** What DeepSeek Harness says of itself over the loopback bridge. */
-export interface DshBridgeStatus {
-  installationId: string | null;
-  instanceId: string | null;
-  pluginVersion: string | null;
-  protocolVersion: number | null;
-  capabilityDigest: string | null;
-  webPet: Omit<DshWebPetReport, 'checkedAt'> | null;
-}
+import type { AgentRuntimeInstanceRecord } from '../../shared/agentRuntime.ts';
+import type { DshBridgeStatus } from '../../shared/dshBridge.ts';
 
 /** None while it does not say who it is. */
 export function dshInstanceOf(status: DshBridgeStatus, updatedAt: string): AgentRuntimeInstanceRecord | undefined {

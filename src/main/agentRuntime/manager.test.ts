@@ -186,7 +186,8 @@ test('the pet shows how it would react, and the last wish counts', async () => {
 
 test('the pet in the page of DeepSeek Harness is heard while its agent is on', async () => {
   const manager = await start();
-  const act = (requestId: string) => manager.handleDshPetAction({ requestId, action: 'celebrate' });
+  const act = (requestId: string) =>
+    manager.dshConsumers.onPetAction({ requestId, action: 'celebrate', requestedAt: '' });
   act('early');
   expect(manager.overview().petActionSignal).toBeNull();
   await manager.install('dsh');
@@ -198,14 +199,14 @@ test('the pet in the page of DeepSeek Harness is heard while its agent is on', a
   const webPet = { protocolVersion: 2, petId: 'mossbell', version: '1', clientLoaded: true, visible: true } as const;
   const ids = { installationId: 'a'.repeat(32), instanceId: 'b'.repeat(32) };
   const proof = { ...ids, pluginVersion: '0.11.0', protocolVersion: 5, capabilityDigest: 'c'.repeat(64), webPet };
-  manager.handleDshBridgeProof({ ...proof, capabilityDigest: null });
+  manager.dshConsumers.onBridgeProof({ ...proof, capabilityDigest: null });
   expect(manager.overview()).toMatchObject({ dshWebPet: null, instances: [] });
-  manager.handleDshBridgeProof(proof);
+  manager.dshConsumers.onBridgeProof(proof);
   expect(manager.overview()).toMatchObject({
     dshWebPet: { visible: true },
     runtimes: { dsh: { connection: 'connected' } },
   });
-  manager.handleDshBridgeLost();
+  manager.dshConsumers.onBridgeLost();
   expect(manager.overview()).toMatchObject({ dshWebPet: null, instances: [], petActionSignal: null });
   expect((await manager.installDshWebPet('brindel')).ok).toBe(false);
 });

@@ -7,9 +7,10 @@ import type {
   DshWebPetReport,
 } from '../../shared/agentRuntime.ts';
 import type { Clock } from '../../shared/clock.ts';
+import type { DshBridgeStatus } from '../../shared/dshBridge.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import { nativePetIds } from '../../shared/nativePets.ts';
-import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds, type PetAction } from '../../shared/values.ts';
+import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds } from '../../shared/values.ts';
 import { Inbox } from '../base/inbox.ts';
 import type { Log } from '../base/log.ts';
 import {
@@ -18,10 +19,11 @@ import {
   agentRuntimeError,
   agentRuntimeErrorCodeFor,
   connectionForErrorCode,
+  type DshBridgeConsumers,
   type PluginEventRouter,
 } from './adapter.ts';
 import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
-import { type DshBridgeStatus, dshInstanceOf } from './dshProof.ts';
+import { dshInstanceOf } from './dshProof.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema, activityForEvent } from './events.ts';
 import type { AgentRuntimeLauncher } from './launcher.ts';
 import { AgentSignals } from './signals.ts';
@@ -90,6 +92,7 @@ export class AgentRuntimeManager {
     for (const [runtime, router] of this.#routers()) {
       router.setEventConsumer((event) => this.#state.apply(event));
       router.setPluginLifecycleConsumer?.((isActive) => this.#pluginChanged(runtime, isActive));
+      router.setBridgeConsumers?.(this.dshConsumers);
     }
   }
 
@@ -166,7 +169,7 @@ export class AgentRuntimeManager {
 
   async pause(runtime: AgentRuntimeId): Promise<AgentActionResult> {
     const failed = this.#store(() => this.#state.setEnabled(runtime, false));
-    await this.#given.adapters[runtime]?.pause();
+    await this.#pauseAdapter(runtime);
     this.#silence(runtime);
     this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
     return this.#answer(failed);
@@ -182,7 +185,7 @@ export class AgentRuntimeManager {
       return this.#failure(errorCode);
     }
     const failed = this.#store(() => this.#state.setEnabled(runtime, false));
-    await this.#given.adapters[runtime]?.pause();
+    await this.#pauseAdapter(runtime);
     this.#silence(runtime);
     const failedToo = this.#store(() => this.#state.resetRuntimeActivity(runtime));
     this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
@@ -222,7 +225,15 @@ export class AgentRuntimeManager {
 
   // --------------------------------------------------- what DeepSeek Harness says over its bridge
 
-  handleDshBridgeLost(): void {
+  readonly dshConsumers: DshBridgeConsumers = {
+    onBridgeLost: () => this.#dshBridgeLost(),
+    onPetAction: ({ requestId, action }) => {
+      if (this.#state.isEnabled('dsh')) this.#signals.askPet(requestId, action);
+    },
+    onBridgeProof: (status) => this.#dshBridgeProved(status),
+  };
+
+  #dshBridgeLost(): void {
     if (!this.#state.isEnabled('dsh')) return;
     this.#store(() => this.#state.resetRuntimeActivity('dsh'));
     this.#state.setStatus('dsh', { connection: 'disconnected', errorCode: null });
@@ -231,7 +242,7 @@ export class AgentRuntimeManager {
     void this.#lookAgain();
   }
 
-  handleDshBridgeProof(status: DshBridgeStatus): void {
+  #dshBridgeProved(status: DshBridgeStatus): void {
     const record = dshInstanceOf(status, this.#now());
     if (!record) return;
     const { updatedAt } = record;
@@ -239,10 +250,6 @@ export class AgentRuntimeManager {
     this.#dshWebPet = status.webPet && { ...status.webPet, checkedAt: updatedAt };
     this.#emit();
     void this.#lookAgain();
-  }
-
-  handleDshPetAction({ requestId, action }: { requestId: string; action: PetAction }): void {
-    if (this.#state.isEnabled('dsh')) this.#signals.askPet(requestId, action);
   }
 
   // -------------------------------------------------------------------------------- the end
@@ -261,6 +268,7 @@ export class AgentRuntimeManager {
     for (const [, router] of this.#routers()) {
       router.setEventConsumer(null);
       router.setPluginLifecycleConsumer?.(null);
+      router.setBridgeConsumers?.(null);
     }
     await Promise.allSettled(adapters.map((adapter) => adapter.shutdown?.()));
   }
@@ -372,6 +380,11 @@ export class AgentRuntimeManager {
     const adapter = this.#given.adapters[runtime];
     if (!adapter) throw agentRuntimeError('DEPENDENCY_UNAVAILABLE');
     return adapter;
+  }
+
+  /** One whose plugin is off does nothing already. */
+  async #pauseAdapter(runtime: AgentRuntimeId): Promise<void> {
+    if (this.#isPluginActive.get(runtime) !== false) await this.#given.adapters[runtime]?.pause();
   }
 
   /** Its last news count no more. */

@@ -64,9 +64,9 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
     port: dshPort,
-    onBridgeLost: () => manager.handleDshBridgeLost(),
-    onPetAction: (request) => manager.handleDshPetAction(request),
-    onBridgeProof: (status) => manager.handleDshBridgeProof(status),
+    onBridgeLost: () => fromDsh().onBridgeLost(),
+    onPetAction: (request) => fromDsh().onPetAction(request),
+    onBridgeProof: (status) => fromDsh().onBridgeProof(status),
   });
   const qwenwork = new QwenWorkAdapter({
     ...hooks,
@@ -82,18 +82,22 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     probeSoftware: () => probes.workBuddySoftware(),
   });
 
+  const { adapters, routers, dshCallbacks } = application.platform.agents({ codex, dsh, qwenwork, workbuddy });
+  const fromDsh = () => dshCallbacks ?? manager.dshConsumers;
+
   const probes = defaultDiscoveryProbes({
     ...shared,
     others: {
       ...software,
-      qwenWorkPlugin: () => qwenwork.probePlugin(),
-      workBuddyPlugin: () => workbuddy.probePlugin(),
+      qwenWorkPlugin: () => adapters.qwenwork.probePlugin(),
+      workBuddyPlugin: () => adapters.workbuddy.probePlugin(),
     },
   });
   const manager = new AgentRuntimeManager({
     userDataDirectory,
     outboxDirectory: folders.outbox,
-    ...application.platform.agents({ codex, dsh, qwenwork, workbuddy }),
+    adapters,
+    routers,
     scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
     askToolsAnew: () => probes.askToolsAnew(),
     launcher: new AgentRuntimeLauncher({

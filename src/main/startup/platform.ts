@@ -1,4 +1,6 @@
 import type { PluginActionResult, PluginCenterOverview } from '../../shared/plugins.ts';
+import type { AgentRuntimeId } from '../../shared/values.ts';
+import type { AgentRuntimeAdapter, DshBridgeConsumers } from '../agentRuntime/adapter.ts';
 import type { AgentRuntimeManagerGiven } from '../agentRuntime/manager.ts';
 import type { ApplicationRuntimeManagerGiven } from '../applicationRuntime/manager.ts';
 import type { Answering, AnsweringFeatures } from '../ports/handles.ts';
@@ -12,6 +14,13 @@ export interface Feature<Name extends FeatureName> extends Answering<Port<Name>>
   setReady?(): unknown;
 }
 
+type ProbedAdapter = AgentRuntimeAdapter & Required<Pick<AgentRuntimeAdapter, 'probePlugin'>>;
+export interface AgentAdapters extends Record<AgentRuntimeId, AgentRuntimeAdapter> {
+  qwenwork: ProbedAdapter;
+  workbuddy: ProbedAdapter;
+}
+type AgentRouters = AgentRuntimeManagerGiven['routers'];
+
 /**
  * Who stands between the features and everybody who asks them. Made once for a
  * run: nobody else needs to know whether the features are plugins.
@@ -21,8 +30,12 @@ export interface Platform {
   readonly answering: AnsweringFeatures;
   /** Takes in a feature that is connected with the rest. */
   connect<Name extends FeatureName>(name: Name, feature: Feature<Name>): unknown;
-  /** How the manager of the agents reaches them. */
-  agents(adapters: AgentRuntimeManagerGiven['adapters']): Pick<AgentRuntimeManagerGiven, 'adapters' | 'routers'>;
+  /** How the manager of the agents reaches them, and what DeepSeek Harness says by itself. */
+  agents(adapters: AgentAdapters): {
+    adapters: AgentAdapters;
+    routers?: AgentRouters;
+    dshCallbacks?: DshBridgeConsumers;
+  };
   /** How the manager of the applications reaches them. */
   applications(
     adapters: ApplicationRuntimeManagerGiven['adapters'],

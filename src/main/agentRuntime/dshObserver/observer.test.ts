@@ -7,10 +7,14 @@ import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
-import { bridgeEndpoint, type DshBridgeSnapshot, type DshPetActionRequest } from '../../../shared/dshBridge.ts';
+import {
+  bridgeEndpoint,
+  type DshBridgeSnapshot,
+  type DshBridgeStatus,
+  type DshPetActionRequest,
+} from '../../../shared/dshBridge.ts';
 import { dshObserverServerScript } from '../dshBundle.ts';
 import { DshHeartbeat } from '../dshHeartbeat.ts';
-import type { DshBridgeStatus } from '../dshProof.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
 import type { HostContext } from './host.ts';
 

@@ -21,6 +21,7 @@ export class PluginOperationTracker {
   readonly #running = new Map<string, number>();
   readonly #blocked = new Set<string>();
   #allBlocked = false;
+  #waiting: { pluginId: string; tell: () => void }[] = [];
 
   isBusy(pluginId: string): boolean {
     return this.#running.has(pluginId);
@@ -29,7 +30,10 @@ export class PluginOperationTracker {
   tryBlock(pluginId: string): ReleaseBlock | undefined {
     if (this.#allBlocked || this.isBusy(pluginId) || this.#blocked.has(pluginId)) return undefined;
     this.#blocked.add(pluginId);
-    return once(() => void this.#blocked.delete(pluginId));
+    return once(() => {
+      this.#blocked.delete(pluginId);
+      this.#tellWhoWaits();
+    });
   }
 
   tryBlockAll(): ReleaseBlock | undefined {
@@ -37,13 +41,19 @@ export class PluginOperationTracker {
     this.#allBlocked = true;
     return once(() => {
       this.#allBlocked = false;
+      this.#tellWhoWaits();
     });
+  }
+
+  /** Calls back as soon as the plugin may work: at once, or when the block ends. */
+  whenFree(pluginId: string, tell: () => void): void {
+    if (this.#isBlocked(pluginId)) this.#waiting.push({ pluginId, tell });
+    else tell();
   }
 
   /** `bypassBlock` is for what has to end with the plugin: it counts as work, but no block stops it. */
   async run<Result>(pluginId: string, operation: () => Result | Promise<Result>, bypassBlock = false): Promise<Result> {
-    const isBlocked = this.#allBlocked || this.#blocked.has(pluginId);
-    if (isBlocked && !bypassBlock) throw new PluginOperationBlockedError(pluginId);
+    if (this.#isBlocked(pluginId) && !bypassBlock) throw new PluginOperationBlockedError(pluginId);
     this.#running.set(pluginId, (this.#running.get(pluginId) ?? 0) + 1);
     try {
       return await operation();
@@ -52,6 +62,16 @@ export class PluginOperationTracker {
       if (others > 0) this.#running.set(pluginId, others);
       else this.#running.delete(pluginId);
     }
+  }
+
+  #isBlocked(pluginId: string): boolean {
+    return this.#allBlocked || this.#blocked.has(pluginId);
+  }
+
+  #tellWhoWaits(): void {
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    for (const { pluginId, tell } of waiting) this.whenFree(pluginId, tell);
   }
 }
 

@@ -1,0 +1,219 @@
+import type { DshBridgeStatus, DshPetActionRequest } from '../../../shared/dshBridge.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import type { PluginOperationTracker } from '../base/operationTracker.ts';
+import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
+import { LinkBridge, type LinkEvent, type LinkProvider, publishEvent } from './linkBridge.ts';
+import { PluginUnavailableError } from './providerSlot.ts';
+
+/** The plugins of the coding agents: what the agent is called in its events, and the error of one that is off. */
+const agentPlugins = {
+  'agent.codex': ['codex', 'AgentCodexPluginUnavailableError'],
+  'agent.dsh': ['dsh', 'AgentDshPluginUnavailableError'],
+  'agent.qwenwork': ['qwenwork', 'AgentQwenWorkPluginUnavailableError'],
+  'agent.workbuddy': ['workbuddy', 'AgentWorkBuddyPluginUnavailableError'],
+} as const;
+export type AgentPluginId = keyof typeof agentPlugins;
+
+interface AgentEvent extends LinkEvent {
+  source: { runtime: string };
+}
+
+/** What the broker lets through as answers. */
+interface Connection {
+  version: string | null;
+  connected: boolean;
+}
+interface Probe {
+  integration: 'not_configured' | 'installed' | 'disabled' | 'broken';
+  installedVersion: string | null;
+  capabilityDigest: string | null;
+}
+
+/** What DeepSeek Harness says over its own line, which only its plugin hears. */
+export interface DshConsumers {
+  onBridgeLost(): unknown;
+  onPetAction(request: DshPetActionRequest): unknown;
+  onBridgeProof(status: DshBridgeStatus): unknown;
+}
+
+interface AgentProvider<Event> extends LinkProvider<Event> {
+  dsh: DshConsumers;
+}
+
+/** One coding agent, as its manager reaches it through the agent's plugin. */
+export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBridge<Event, AgentProvider<Event>> {
+  readonly #plugin: AgentPluginId;
+  #dshConsumers: DshConsumers | null = null;
+
+  constructor(pluginId: AgentPluginId, tracker: Pick<PluginOperationTracker, 'whenFree'>) {
+    super(pluginId, tracker);
+    this.#plugin = pluginId;
+  }
+
+  setPluginLifecycleConsumer(consumer: ((isActive: boolean) => void) | null): void {
+    this.setPresenceConsumer(consumer);
+  }
+
+  install(): Promise<Connection> {
+    return this.#connect('install');
+  }
+
+  update(): Promise<Connection> {
+    return this.#connect('update');
+  }
+
+  resume(): Promise<Connection> {
+    return this.#connect('resume');
+  }
+
+  installPet(petId: string): Promise<Connection> {
+    return this.#connect('install-pet', petId);
+  }
+
+  async pause(): Promise<void> {
+    await this.#invoke('pause');
+  }
+
+  async selfTest(): Promise<void> {
+    await this.#invoke('self-test');
+  }
+
+  async uninstall(): Promise<void> {
+    await this.#invoke('uninstall');
+  }
+
+  async probePlugin(): Promise<Probe> {
+    if (!this.provider) return { integration: 'not_configured', installedVersion: null, capabilityDigest: null };
+    return this.#answerWith<Probe>('integration', await this.#invoke('probe'));
+  }
+
+  /** Only DeepSeek Harness has a line that would stay open. */
+  async shutdown(): Promise<void> {
+    if (this.#plugin === 'agent.dsh' && this.provider) await this.pause();
+  }
+
+  /** Who hears what DeepSeek Harness says. */
+  setBridgeConsumers(consumers: DshConsumers | null): void {
+    this.#dshConsumers = consumers;
+  }
+
+  get bridgeConsumers(): DshConsumers | null {
+    return this.#dshConsumers;
+  }
+
+  /** What the adapter of DeepSeek Harness calls. It doesn't wait, and a failure is nothing to it. */
+  get dshCallbacks(): { [Name in keyof DshConsumers]: (...told: Parameters<DshConsumers[Name]>) => void } {
+    const lead = async (tell: (dsh: DshConsumers) => unknown) => {
+      try {
+        if (this.provider) await tell(this.provider.dsh);
+      } catch {
+        // Its plugin has gone.
+      }
+    };
+    return {
+      onBridgeLost: () => void lead((dsh) => dsh.onBridgeLost()),
+      onPetAction: (request) => void lead((dsh) => dsh.onPetAction(request)),
+      onBridgeProof: (status) => void lead((dsh) => dsh.onBridgeProof(status)),
+    };
+  }
+
+  async #connect(operation: string, resourceId?: string): Promise<Connection> {
+    return this.#answerWith<Connection>('version', await this.#invoke(operation, resourceId));
+  }
+
+  #invoke(operation: string, resourceId?: string): Promise<unknown> {
+    if (!this.provider) throw this.#unavailable();
+    return this.provider.invoke(operation, resourceId);
+  }
+
+  #answerWith<Answer>(member: keyof Answer & string, answer: unknown): Answer {
+    if (typeof answer !== 'object' || answer === null || !(member in answer)) throw this.#unavailable();
+    return answer as Answer;
+  }
+
+  #unavailable(): PluginUnavailableError {
+    return new PluginUnavailableError(agentPlugins[this.#plugin][1], this.#plugin);
+  }
+}
+
+interface AgentCapabilities {
+  invokeAgentRuntime(request: { target: string; operation: string; resourceId?: string }): Promise<unknown>;
+}
+type Context = PluginRuntimeContext<AgentCapabilities>;
+
+/** The plugin of a coding agent. */
+export class ReviewedAgentPluginRuntime<Event extends AgentEvent> implements PluginRuntime<AgentCapabilities> {
+  readonly #pluginId: AgentPluginId;
+  readonly #bridge: AgentBridge<Event>;
+  readonly #managesAgent: boolean;
+  #detach: Off = () => {};
+
+  /** `managesAgent` is off when the plugin's own process tells the agent to pause. */
+  constructor(pluginId: AgentPluginId, bridge: AgentBridge<Event>, managesAgent = true) {
+    if (bridge.pluginId !== pluginId) throw new Error('受审 Agent 插件 ID 与桥接类型不匹配');
+    this.#pluginId = pluginId;
+    this.#bridge = bridge;
+    this.#managesAgent = managesAgent;
+  }
+
+  /** The manager hears of it and brings back the agents that the user has switched on. */
+  activate(context: Context): void {
+    const { manifest, events } = context;
+    const id = this.#pluginId;
+    const [runtime] = agentPlugins[id];
+    if (manifest.id !== id) throw new Error('受审 Agent 插件身份与运行时不一致');
+    if (!manifest.permissions.includes('local-bridge')) throw new Error(`${id} 缺少 local-bridge 权限`);
+    this.#detach();
+    this.#detach = this.#bridge.attach({
+      invoke: (operation, resourceId) => this.#invoke(context, operation, resourceId),
+      routeEvent: async (event) =>
+        event.source.runtime === runtime && publishEvent(context, 'agent.lifecycle.observed', event, this.#bridge),
+      dsh: {
+        onBridgeLost: async () => {
+          await events.publish({ type: 'agent.dsh.bridge-lost', payload: { runtime } });
+          await this.#bridge.bridgeConsumers?.onBridgeLost();
+        },
+        onPetAction: async (request) => {
+          const { requestId, action, requestedAt } = request;
+          const payload = { runtime, requestId, action, requestedAt };
+          const type = 'agent.pet-action.requested';
+          const { deduplicated } = await events.publish({ type, idempotencyKey: requestId, payload });
+          if (!deduplicated) await this.#bridge.bridgeConsumers?.onPetAction(request);
+        },
+        onBridgeProof: async (status) => {
+          const { installationId, instanceId, pluginVersion, protocolVersion, capabilityDigest, webPet } = status;
+          const who = { schemaVersion: 1, observer: true, installationId, instanceId };
+          const payload = { ...who, pluginVersion, protocolVersion, capabilityDigest, webPet };
+          await events.publish({ type: 'agent.dsh.bridge-proof', payload });
+          await this.#bridge.bridgeConsumers?.onBridgeProof(status);
+        },
+      },
+    });
+  }
+
+  resume(context: Context): void {
+    this.activate(context);
+  }
+
+  pause(context: Context): Promise<void> {
+    return this.deactivate(context);
+  }
+
+  async deactivate(context: Context): Promise<void> {
+    try {
+      if (this.#managesAgent) await this.#invoke(context, 'pause');
+    } finally {
+      this.dispose();
+    }
+  }
+
+  dispose(): void {
+    this.#detach();
+    this.#detach = () => {};
+  }
+
+  #invoke({ capabilities }: Context, operation: string, resourceId?: string): Promise<unknown> {
+    const request = { target: this.#pluginId, operation };
+    return capabilities.invokeAgentRuntime(resourceId === undefined ? request : { ...request, resourceId });
+  }
+}
