@@ -46,6 +46,7 @@ export async function build(): Promise<void> {
       platform: 'node',
       format: 'esm',
       target: 'node24',
+      external: ['electron'],
       sourcemap: 'linked',
       banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
     }),
@@ -100,6 +101,14 @@ export async function build(): Promise<void> {
       bundle: true,
       format: 'iife',
       target: 'safari16',
+    }),
+    // Electron reads it as a script, in the world of a page's bridge.
+    esbuild({
+      entryPoints: [join(root, 'src/shell/electron/preload/index.ts')],
+      outfile: join(out, 'electron/preload.js'),
+      bundle: true,
+      format: 'cjs',
+      external: ['electron'],
     }),
     esbuild({
       entryPoints: Object.keys(bridges).map((name) => join(root, `src/bridges/${name}.ts`)),

@@ -102,7 +102,8 @@ export interface Display {
   bounds: Rectangle;
   workArea: Rectangle;
   scaleFactor: number;
-  rotation: 0 | 90 | 180 | 270;
+  /** Clockwise, in degrees. */
+  rotation: number;
 }
 
 export type DisplayMetric = 'bounds' | 'workArea' | 'scaleFactor' | 'rotation';

@@ -33,8 +33,10 @@ interface Call {
   params?: Record<string, unknown>;
 }
 
-/** Listens on `path` and answers the desktop that the application is to use. */
-export function startDriver(desktop: Desktop, facts: DriverFacts, path: string): Desktop {
+/** Answers the desktop that the application is to use: another one when this is a test run from the sources. */
+export function withDriver(desktop: Desktop, facts: DriverFacts): Desktop {
+  const { VANTREL_USER_DATA_DIR, VANTREL_E2E_DRIVER: path } = process.env;
+  if (desktop.app.isPackaged || !VANTREL_USER_DATA_DIR || !path) return desktop;
   const witness = new Witness(desktop);
 
   const find = (wanted: unknown): DesktopWindow => {
@@ -100,7 +102,8 @@ export function startDriver(desktop: Desktop, facts: DriverFacts, path: string):
     });
   };
 
-  rmSync(path, { force: true });
+  // A pipe of Windows is no file.
+  if (process.platform !== 'win32') rmSync(path, { force: true });
   // The socket gets its mode at birth, before anybody can connect.
   const umask = process.umask(0o177);
   createServer(serve).listen(path).unref();

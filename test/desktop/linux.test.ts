@@ -6,6 +6,7 @@ import { Hand } from '../harness/hand.ts';
 import { startSession } from '../harness/session.ts';
 import { until } from '../harness/until.ts';
 import { desktopContract } from './contract.ts';
+import { obedientPages } from './obedientPages.ts';
 
 const keys: Record<string, string> = { 'CommandOrControl+Alt+L': 'ctrl+alt+l' };
 
@@ -20,30 +21,9 @@ desktopContract(async () => {
   const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
   const hand = new Hand(screen.environment);
 
-  const calls = new Map<unknown, PromiseWithResolvers<unknown>>();
-  const heard = new Map<unknown, unknown[][]>();
-  desktop.ipc.on('answer', (_, number, value, error) => {
-    if (error === undefined) calls.get(number)?.resolve(value);
-    else calls.get(number)?.reject(new Error(String(error)));
-  });
-  desktop.ipc.on('heard', ({ sender }, ...payload) => {
-    heard.set(sender, [...(heard.get(sender) ?? []), payload]);
-  });
-
   return {
     desktop,
-    bridge: join(import.meta.dirname, 'trialBridge.js'),
-    invoke(window, channel, ...args) {
-      const number = calls.size;
-      const call = Promise.withResolvers<unknown>();
-      calls.set(number, call);
-      window.page.send('invoke', number, channel, ...args);
-      return call.promise;
-    },
-    tell: (window, channel, ...args) => window.page.send('tell', channel, ...args),
-    visit: (window, url) => window.page.send('visit', url),
-    missingPage: () => 'missing.html',
-    heard: (window) => heard.get(window.page) ?? [],
+    ...obedientPages(desktop),
     pointAt: (place) => hand.move(place),
     resizeDisplay: (size) => screen.resize(size),
     clickTray: () => session('clickTray'),

@@ -2,11 +2,11 @@ import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
 import type { Desktop, Dialog, PowerEvents } from '../desktop.ts';
 import { DisplayList } from '../displayList.ts';
-import { type DriverFacts, startDriver } from '../driver.ts';
+import { withDriver } from '../driver.ts';
+import { NoUpdates } from '../noUpdates.ts';
 import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
 import { LinuxApp } from './app.ts';
-import { NoUpdates } from './autoUpdater.ts';
 import { LinuxDialog } from './dialog.ts';
 import { LinuxGlobalShortcut } from './globalShortcut.ts';
 import { HostProcess } from './hostProcess.ts';
@@ -108,9 +108,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     utilityProcess: serviceProcesses,
     autoUpdater: new NoUpdates(app.getVersion()),
   };
-  const { VANTREL_USER_DATA_DIR, VANTREL_E2E_DRIVER } = process.env;
-  if (!VANTREL_USER_DATA_DIR || !VANTREL_E2E_DRIVER) return desktop;
-  const facts: DriverFacts = {
+  const driven = withDriver(desktop, {
     async evaluate(window, expression) {
       const { value, error } = await host.ask('evaluate', window.id, expression);
       if (error !== undefined) throw new Error(error);
@@ -120,8 +118,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     emit: (event) => (event === 'activate' ? app.emit(event) : powerMonitor.emit(event)),
     // The answer comes from the X server, which does one thing after the other.
     catchUp: () => host.ask('cursor').catch(() => {}),
-  };
-  const driven = startDriver(desktop, facts, VANTREL_E2E_DRIVER);
+  });
   dialog = driven.dialog;
   return driven;
 }

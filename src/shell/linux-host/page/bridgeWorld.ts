@@ -1,6 +1,7 @@
 /** Runs in the bridge's world before the bridge, and gives it the way to main. */
 
-import { type ConsoleLevel, type FromPage, packArguments, type ToPage } from '../../../shared/pageMessages.ts';
+import { PageCalls } from '../../../shared/pageCalls.ts';
+import type { ConsoleLevel, FromPage, ToPage } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
 import { pointerMoved, setForwarding } from './forwardedPointer.ts';
@@ -11,53 +12,19 @@ const tellMain = (message: FromPage) => webkit.messageHandlers.main.postMessage(
 
 const files = new DraggedFiles();
 const paths = new WeakMap<File, string>();
-const listeners = new Map<string, Set<(...payload: unknown[]) => void>>();
-const calls = new Map<number, PromiseWithResolvers<unknown>>();
-
-// A late answer for the page that stood here before must not fit a call of this one.
-let lastCall = Math.floor(Math.random() * 2 ** 50);
+const calls = new PageCalls(tellMain);
 
 const crossing = new Crossing('bridge', files, {
   print: (level: ConsoleLevel, text: string) => tellMain({ print: text, level }),
 });
 
 const vantrelHost: VantrelHost = {
-  invoke(channel, ...args) {
-    const call = ++lastCall;
-    const answer = Promise.withResolvers<unknown>();
-    calls.set(call, answer);
-    tellMain({ invoke: channel, args: packArguments(args), call });
-    return answer.promise;
-  },
-  send(channel, ...args) {
-    tellMain({ send: channel, args: packArguments(args) });
-  },
-  on(channel, listener) {
-    const own = (...payload: unknown[]) => listener(...payload);
-    const known = listeners.get(channel) ?? new Set();
-    listeners.set(channel, known.add(own));
-    return () => void known.delete(own);
-  },
+  invoke: calls.invoke,
+  send: calls.send,
+  on: calls.on,
   pathOfFile: (file) => paths.get(file) ?? '',
-  expose: (name, calls) => void crossing.call('expose', name, calls),
+  expose: (name, functions) => void crossing.call('expose', name, functions),
 };
-
-function push(channel: string, payload: unknown[]): void {
-  for (const listener of [...(listeners.get(channel) ?? [])]) {
-    try {
-      listener(...payload);
-    } catch (error) {
-      reportError(error);
-    }
-  }
-}
-
-function settle(call: number, value: unknown, error: string | undefined): void {
-  const answer = calls.get(call);
-  calls.delete(call);
-  if (error === undefined) answer?.resolve(value);
-  else answer?.reject(new Error(error));
-}
 
 /** The page learns the names, the paths stay here. */
 function startDrag(dragged: string[]): void {
@@ -68,8 +35,7 @@ function startDrag(dragged: string[]): void {
 }
 
 function receive(message: ToPage): void {
-  if ('push' in message) push(message.push, Array.from(message.args));
-  else if ('answer' in message) settle(message.answer, message.value, message.error);
+  if ('push' in message || 'answer' in message) calls.receive(message);
   else if ('pointer' in message) pointerMoved(message.pointer);
   else if ('forwarding' in message) setForwarding(message.forwarding);
   else if ('size' in message) expect(message.size);

@@ -1,7 +1,7 @@
-import { Emitter } from '../../shared/emitter.ts';
-import type { AutoUpdater, AutoUpdaterEvents } from '../desktop.ts';
+import { Emitter } from '../shared/emitter.ts';
+import type { AutoUpdater, AutoUpdaterEvents } from './desktop.ts';
 
-/** Linux gets no packages of the application's own yet, so that there is never an update. */
+/** For a desktop that brings no packages of the application, so that there is never an update. */
 export class NoUpdates extends Emitter<AutoUpdaterEvents> implements AutoUpdater {
   autoDownload = false;
   autoInstallOnAppQuit = false;

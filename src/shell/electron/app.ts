@@ -1,0 +1,49 @@
+import { mkdirSync } from 'node:fs';
+import { app } from 'electron';
+import { Emitter } from '../../shared/emitter.ts';
+import type { App, AppEvents } from '../desktop.ts';
+
+const isMac = process.platform === 'darwin';
+
+export const scriptMode = { ELECTRON_RUN_AS_NODE: '1' };
+
+/** From the sources, Electron has to be told what to run when the user logs in. */
+const loginItem = (appPath: string) => (app.isPackaged ? {} : { args: [`"${appPath}"`] });
+
+export function electronApp(appPath: string, ready: Promise<void>): App {
+  const events = new Emitter<AppEvents>();
+  app.on('before-quit', (event) => events.emit('before-quit', event));
+  for (const name of ['second-instance', 'window-all-closed', 'will-quit', 'activate'] as const) {
+    (app as NodeJS.EventEmitter).on(name, () => events.emit(name));
+  }
+  return {
+    on: events.on.bind(events),
+    isPackaged: app.isPackaged,
+    arguments: process.argv.slice(app.isPackaged ? 1 : 2),
+    scriptModeEnvironment: scriptMode,
+    whenReady: () => ready,
+    getVersion: () => app.getVersion(),
+    getLocale: () => app.getLocale(),
+    getPreferredSystemLanguages: () => app.getPreferredSystemLanguages(),
+    getSystemTimeZone() {
+      // Makes the language runtime look anew.
+      if (!process.env.TZ) delete process.env.TZ;
+      return new Intl.DateTimeFormat().resolvedOptions().timeZone;
+    },
+    getPath: (name) => app.getPath(name),
+    setPath(name, path) {
+      mkdirSync(path, { recursive: true, mode: 0o700 });
+      app.setPath(name, path);
+    },
+    getAppPath: () => appPath,
+    getUnpackedPath: () => appPath,
+    requestSingleInstanceLock: () => app.requestSingleInstanceLock(),
+    getLoginItemSettings: () => app.getLoginItemSettings(loginItem(appPath)),
+    setLoginItemSettings(settings) {
+      // macOS takes no arguments and would start an Electron without a pet.
+      if (app.isPackaged || !isMac) app.setLoginItemSettings({ ...settings, ...loginItem(appPath) });
+    },
+    quit: () => app.quit(),
+    exit: (code) => app.exit(code),
+  };
+}

@@ -1,0 +1,179 @@
+import { isAbsolute, join } from 'node:path';
+import {
+  app,
+  type BrowserWindow,
+  clipboard,
+  dialog,
+  globalShortcut,
+  Menu,
+  Notification,
+  nativeImage,
+  powerMonitor,
+  protocol,
+  safeStorage,
+  screen,
+  session,
+  shell,
+  Tray,
+} from 'electron';
+import { Emitter } from '../../shared/emitter.ts';
+import type { Desktop, DesktopWindow, NotificationEvents, PowerEvents, ScreenEvents, TrayEvents } from '../desktop.ts';
+import { withDriver } from '../driver.ts';
+import { NoUpdates } from '../noUpdates.ts';
+import { PageMessages } from '../pageMessages.ts';
+import { serviceProcesses } from '../serviceProcesses.ts';
+import { electronApp, scriptMode } from './app.ts';
+import { menuOf, plain } from './menus.ts';
+import { pageScheme, servePages } from './pages.ts';
+import { ElectronWindow, whole } from './window.ts';
+
+const isMac = process.platform === 'darwin';
+
+/** Passes on events of one of Electron's objects, without the event object that comes first. */
+function passOn<Events extends Record<string, unknown[]>>(
+  source: NodeJS.EventEmitter,
+  events: Emitter<Events>,
+  ...names: (keyof Events & string)[]
+): Emitter<Events> {
+  for (const name of names) source.on(name, (_, ...details) => events.emit(name, ...(details as Events[typeof name])));
+  return events;
+}
+
+/** Electron takes no null for a dialog without a window. */
+const ask = <Options, Answer>(
+  show: { (window: BrowserWindow, options: Options): Promise<Answer>; (options: Options): Promise<Answer> },
+  window: DesktopWindow | null,
+  options: Options,
+): Promise<Answer> =>
+  window instanceof ElectronWindow && !window.isDestroyed() ? show(window.native, options) : show(options);
+
+const contentsOf = (window: DesktopWindow) => (window as ElectronWindow).native.webContents;
+
+/** The desktops of macOS and Windows. Until the application is ready, most parts of Electron must not even be touched. */
+export function createElectronDesktop(given: { appPath: string; pages?: string }): Desktop {
+  const { appPath, pages = join(appPath, 'out/renderer') } = given;
+  const messages = new PageMessages();
+  const displays = new Emitter<ScreenEvents>();
+  const powerEvents = new Emitter<PowerEvents>();
+
+  const ready = app.whenReady().then(() => {
+    passOn(screen, displays, 'display-added', 'display-removed', 'display-metrics-changed');
+    passOn(powerMonitor, powerEvents, 'suspend', 'resume', 'lock-screen', 'unlock-screen');
+    // Only such an application may stand above the full screen of others.
+    if (isMac) app.setActivationPolicy('accessory');
+    // Notifications need a name to come from.
+    else app.setAppUserModelId(app.isPackaged ? 'com.vantrel.pal' : process.execPath);
+    // Copying and pasting are entries of the menu on macOS. Nothing in it closes or quits: such keys would reach the pet.
+    Menu.setApplicationMenu(
+      isMac ? Menu.buildFromTemplate([{ label: app.name, submenu: [] }, { role: 'editMenu' }]) : null,
+    );
+    const { defaultSession } = session;
+    defaultSession.setPermissionRequestHandler((_page, _permission, decide) => decide(false));
+    defaultSession.setPermissionCheckHandler(() => false);
+    defaultSession.registerPreloadScript({ type: 'frame', filePath: join(appPath, 'out/electron/preload.js') });
+    servePages(pages);
+  });
+
+  const desktop: Desktop = {
+    app: electronApp(appPath, ready),
+    screen: {
+      on: displays.on.bind(displays),
+      getAllDisplays: () => screen.getAllDisplays(),
+      getPrimaryDisplay: () => screen.getPrimaryDisplay(),
+      getDisplayNearestPoint: (point) => screen.getDisplayNearestPoint(whole(point)),
+      getDisplayMatching: (rectangle) => screen.getDisplayMatching(whole(rectangle)),
+      getCursorScreenPoint: async () => screen.getCursorScreenPoint(),
+    },
+    windows: { create: (options) => new ElectronWindow(options, messages) },
+    ipc: messages,
+    protocol: {
+      registerSchemesAsPrivileged(schemes) {
+        const own = { scheme: pageScheme, privileges: { standard: true, secure: true, supportFetchAPI: true } };
+        // Without `corsEnabled` a page may not even ask for a picture that its canvas can read.
+        const others = schemes.map((each) => ({ ...each, privileges: { ...each.privileges, corsEnabled: true } }));
+        protocol.registerSchemesAsPrivileged([own, ...others]);
+      },
+      handle(scheme, handler) {
+        protocol.handle(scheme, async ({ method, url }) => {
+          const { status, headers, body } = await handler({ method, url });
+          return new Response(body && Buffer.from(body), {
+            status,
+            headers: { 'Access-Control-Allow-Origin': '*', ...headers },
+          });
+        });
+      },
+    },
+    dialog: {
+      async showMessageBox(window, { title, message, detail, buttons, ...options }) {
+        // macOS shows no titles.
+        const texts = isMac
+          ? { message: title, detail: [message, detail].filter(Boolean).join('\n\n') }
+          : { title, message, detail };
+        const box = { ...options, ...texts, buttons: buttons.map(plain), noLink: true };
+        return (await ask(dialog.showMessageBox, window, box)).response;
+      },
+      async showSaveDialog(window, { defaultPath = '', ...options }) {
+        const path = isAbsolute(defaultPath) ? defaultPath : join(app.getPath('documents'), defaultPath);
+        return (await ask(dialog.showSaveDialog, window, { ...options, defaultPath: path })).filePath || null;
+      },
+      async showOpenFolderDialog(window, { createDirectory = false, ...options }) {
+        const properties = ['openDirectory' as const, ...(createDirectory ? ['createDirectory' as const] : [])];
+        return (await ask(dialog.showOpenDialog, window, { ...options, properties })).filePaths[0] ?? null;
+      },
+    },
+    tray: {
+      create(icon) {
+        // On macOS the title stands in for the picture, and a click opens the menu and does nothing else.
+        const tray = new Tray(isMac ? nativeImage.createEmpty() : nativeImage.createFromBuffer(Buffer.from(icon)));
+        const events = new Emitter<TrayEvents>();
+        if (!isMac) tray.on('click', () => events.emit('click'));
+        return {
+          on: events.on.bind(events),
+          setToolTip: (text) => tray.setToolTip(text),
+          setTitle: (text) => void (isMac && tray.setTitle(text)),
+          setContextMenu: (items) => tray.setContextMenu(menuOf(items)),
+          destroy: () => tray.destroy(),
+        };
+      },
+    },
+    clipboard: { writeText: (text) => void clipboard.writeText(text) },
+    shell,
+    safeStorage: {
+      isEncryptionAvailable: () => safeStorage.isEncryptionAvailable(),
+      encryptString: (text) => safeStorage.encryptString(text),
+      decryptString: (sealed) => safeStorage.decryptString(Buffer.from(sealed)),
+      isAsyncEncryptionAvailable: () => safeStorage.isAsyncEncryptionAvailable(),
+      encryptStringAsync: (text) => safeStorage.encryptStringAsync(text),
+      decryptStringAsync: (sealed) => safeStorage.decryptStringAsync(Buffer.from(sealed)),
+    },
+    powerMonitor: powerEvents,
+    globalShortcut: {
+      register: async (accelerator, pressed) => globalShortcut.register(accelerator, pressed),
+      unregister: (accelerator) => globalShortcut.unregister(accelerator),
+    },
+    notifications: {
+      isSupported: () => Notification.isSupported(),
+      show(options) {
+        const notification = new Notification(options);
+        const events = passOn(notification, new Emitter<NotificationEvents>(), 'click', 'close', 'failed');
+        notification.show();
+        return { on: events.on.bind(events), close: () => notification.close() };
+      },
+    },
+    utilityProcess: {
+      // Electron's own kind of child ignores what Node's permissions forbid. In script mode its program is Node.
+      fork: (script, args, options) =>
+        serviceProcesses.fork(script, args, { ...options, env: { ...options.env, ...scriptMode } }),
+    },
+    autoUpdater: new NoUpdates(app.getVersion()),
+  };
+  return withDriver(desktop, {
+    evaluate: (window, expression) => contentsOf(window).executeJavaScript(`(async () => (${expression}))()`),
+    async screenshot(window) {
+      if (!window) throw new Error('Only windows can be taken pictures of');
+      return (await contentsOf(window).capturePage()).toPNG();
+    },
+    emit: (event) => void (event === 'activate' ? app : powerMonitor).emit(event),
+    catchUp: async () => {},
+  });
+}
