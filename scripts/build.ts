@@ -3,6 +3,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
+import { pluginServer } from '../src/main/base/releaseSettings.ts';
+import { signingKeysOf } from '../src/main/plugins/packages/trustRoots.ts';
 import type { WindowRole } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import { dshPluginName } from '../src/shared/dshBridge.ts';
@@ -33,6 +35,8 @@ export const obsidianPlugin: BuildOptions = {
 };
 
 export async function build(): Promise<void> {
+  // With a wrong key the pet would never appear.
+  signingKeysOf(pluginServer);
   // The parts are called after their content, so old ones would stay.
   await rm(join(out, 'main'), { recursive: true, force: true });
   await Promise.all([

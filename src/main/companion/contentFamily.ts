@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import type { Off } from '../../shared/emitter.ts';
+import type { ContentServer } from '../base/releaseSettings.ts';
 import { ContentCache, type FetchedPack } from './base/contentCache.ts';
 import type { ContentChannel } from './base/contentManifest.ts';
-import type { ContentServer } from './base/contentServer.ts';
 import type { Calendar, ContentSurroundings } from './base/contentState.ts';
 import { ContentUpdater } from './base/contentUpdater.ts';
 

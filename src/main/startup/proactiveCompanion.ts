@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
-import { contentServer } from '../companion/base/contentServer.ts';
+import { contentServer } from '../base/releaseSettings.ts';
 import { createProactiveBundle } from '../companion/proactiveBundle.ts';
 import { ProactiveCompanionAdapter } from '../companion/proactiveCompanionAdapter.ts';
 import type { Application } from './application.ts';

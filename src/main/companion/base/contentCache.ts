@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { type Disk, systemDisk } from '../../base/disk.ts';
 import { writePrivateFile } from '../../base/privateFile.ts';
+import type { ContentServer } from '../../base/releaseSettings.ts';
 import { type ContentChannel, type ContentManifest, verifyManifest } from './contentManifest.ts';
-import { type ContentServer, isClientVersionAtLeast } from './contentServer.ts';
+import { isClientVersionAtLeast } from './contentServer.ts';
 import { sha256 } from './digests.ts';
 import { digest, storedPackId } from './fields.ts';
 

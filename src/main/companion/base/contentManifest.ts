@@ -1,7 +1,7 @@
 import { verify } from 'node:crypto';
 import { z } from 'zod';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
-import type { ContentServer } from './contentServer.ts';
+import type { ContentServer } from '../../base/releaseSettings.ts';
 import { isDistinct } from './fields.ts';
 
 /** What the manifest of a family says of a pack. */

@@ -1,14 +1,5 @@
 const requestTimeoutMs = 10_000;
 
-/** Where newer packs come from, and who may sign them. */
-export interface ContentServer {
-  host: string;
-  keys: readonly { keyId: string; publicKeyPem: string }[];
-}
-
-/** Look here before a release. While one of them is empty, nothing is asked of the network. */
-export const contentServer: ContentServer = { host: '', keys: [] };
-
 /** A redirect could lead anywhere, and counts as a failure. `etag`: nothing comes when the server still has that one. */
 export const requestContent = (url: URL, fetch: typeof globalThis.fetch, etag?: string | null): Promise<Response> =>
   fetch(url, {

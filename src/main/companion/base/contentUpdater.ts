@@ -1,8 +1,9 @@
 import type { Clock } from '../../../shared/clock.ts';
 import { type Off, together } from '../../../shared/emitter.ts';
+import type { ContentServer } from '../../base/releaseSettings.ts';
 import type { ContentCache, FetchedPack } from './contentCache.ts';
 import { type ContentChannel, verifyManifest } from './contentManifest.ts';
-import { type ContentServer, isClientVersionAtLeast, readBodyWithLimit, requestContent } from './contentServer.ts';
+import { isClientVersionAtLeast, readBodyWithLimit, requestContent } from './contentServer.ts';
 import { type Calendar, dateOf } from './contentState.ts';
 import { sha256 } from './digests.ts';
 

@@ -13,7 +13,7 @@ import {
   signatureFile,
   uiEntry,
 } from './packageFormat.ts';
-import { packageSignedMessage } from './signatures.ts';
+import { catalogSignedMessage, packageSignedMessage } from './signatures.ts';
 
 /** How packages and their catalog are made. The application itself only reads them. */
 
@@ -60,6 +60,10 @@ export function signList(integrity: object, files: readonly PluginPackageFile[],
   const signature = signatureBytes(key, packageSignedMessage(key.keyId, list));
   return [{ path: integrityFile, bytes: list }, { path: signatureFile, bytes: signature }, ...files];
 }
+
+/** What stands beside a catalog and vouches for it. */
+export const signCatalog = (catalogBytes: Uint8Array, key: SigningKey): Buffer =>
+  signatureBytes(key, catalogSignedMessage(key.keyId, catalogBytes));
 
 /** The same files give the same bytes: nothing is compressed, and the first moment of all is the same in every zone. */
 export function archivePackage(files: readonly PluginPackageFile[]): Promise<Buffer> {

@@ -15,6 +15,9 @@ const signedMessage = (kind: keyof typeof domains, keyId: string, signed: Uint8A
 export const packageSignedMessage = (keyId: string, integrityBytes: Uint8Array): Buffer =>
   signedMessage('package', keyId, integrityBytes);
 
+export const catalogSignedMessage = (keyId: string, catalogBytes: Uint8Array): Buffer =>
+  signedMessage('catalog', keyId, catalogBytes);
+
 export function decodeSignature(text: string): Buffer {
   const signature = decodeBase64(text);
   if (signature?.length !== 64) throw new PluginPackageV1Error('INVALID_SIGNATURE', '插件包Ed25519签名编码无效');
