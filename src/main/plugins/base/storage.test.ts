@@ -75,7 +75,7 @@ test('a damaged document is recovered from its backup; without one nothing takes
   const tries = [storage.read(''), storage.write('b'), storage.update('', () => 'b')];
   for (const attempt of tries) await expect(attempt).rejects.toMatchObject({ code: 'CORRUPT_STORAGE', pluginId: id });
   expect([stored(), stored('state.json.bak')]).toEqual(['[', '[']);
-  await storage.write('b', { replacesDamaged: true });
+  await storage.update('b', (data) => data, { replacesDamaged: true });
   expect((await storage.read('')).data).toBe('b');
   const aside = readdirSync(join(rootDirectory, id)).filter((name) => name.includes('corrupt'));
   expect(aside.map(stored).sort()).toEqual([...damages, '['].sort());
@@ -116,7 +116,7 @@ test('data of an earlier version is brought up to date step by step, and that of
   const [current, backup] = [stored(), stored('state.json.bak')];
   expect([current, backup]).toEqual([expect.stringContaining('old, one, two'), envelope({ schemaVersion: 0 })]);
   const earlier = open(1);
-  const tries = [earlier.read(''), earlier.write('x', { replacesDamaged: true }), earlier.update('', () => 'x')];
+  const tries = [earlier.read(''), earlier.write('x'), earlier.update('', () => 'x', { replacesDamaged: true })];
   for (const attempt of tries) await expect(attempt).rejects.toMatchObject({ code: 'FUTURE_SCHEMA' });
   expect(stored()).toBe(current);
 });

@@ -181,17 +181,23 @@ export class PluginStorageScope {
     });
   }
 
-  /** `replacesDamaged`: a document that cannot be read is put aside. Otherwise nothing takes its place. */
-  async write(data: unknown, { replacesDamaged = false } = {}): Promise<PluginStorageResult> {
+  async write(data: unknown): Promise<PluginStorageResult> {
     const next = this.#bounded(data);
-    return this.#queue.run(async () => this.#replace(await this.#load(replacesDamaged), next));
+    return this.#queue.run(async () => this.#replace(await this.#load(), next));
   }
 
-  /** Stores what `change` makes of the current data. */
-  async update(defaultData: unknown, change: (data: unknown) => unknown): Promise<PluginStorageResult> {
+  /**
+   * Stores what `change` makes of the current data. Nothing takes the place of a damaged document, except with
+   * `replacesDamaged`: then it is put aside, and the change begins with the default.
+   */
+  async update(
+    defaultData: unknown,
+    change: (data: unknown) => unknown,
+    { replacesDamaged = false } = {},
+  ): Promise<PluginStorageResult> {
     const initial = this.#bounded(defaultData);
     return this.#queue.run(async () => {
-      const stored = await this.#load();
+      const stored = await this.#load(replacesDamaged);
       let next: unknown;
       try {
         next = await change(stored ? stored.data : initial);

@@ -1,0 +1,102 @@
+import type {
+  PluginCenterItem,
+  PluginCenterOverview,
+  PluginInstallation,
+  PluginLifecycleState,
+} from '../../../shared/plugins.ts';
+import { isPluginHostRuntime, pluginImplementationKind } from '../base/builtinManifests.ts';
+import { activeDependents, hasAllDependencies } from '../base/dependencies.ts';
+import type { PluginManifest } from '../base/manifest.ts';
+import type { PluginDistribution } from '../base/productDistribution.ts';
+import type { RegistryEntry, ResolvedPluginRegistry } from '../base/registry.ts';
+import type { PluginHostSnapshot, PluginRuntimeStatus } from '../base/runtime.ts';
+
+/** Whether the user switches a plugin on and off in the host. */
+export const isUserControllable = ({ id, bundled, required, disableable }: PluginManifest): boolean =>
+  bundled && !required && disableable && isPluginHostRuntime(id);
+
+const countsAsActive = ({ state, canDisable }: PluginInstallation): boolean =>
+  state === 'active' || (state === 'update-available' && canDisable);
+
+/** How all plugins stand at one moment, wherever they run. */
+export class PluginStates {
+  readonly #registry: ResolvedPluginRegistry;
+  readonly #snapshot: PluginHostSnapshot | undefined;
+  readonly #distribution: PluginDistribution | undefined;
+  readonly #statuses: ReadonlyMap<string, PluginRuntimeStatus>;
+  readonly #installations = new Map<string, PluginInstallation>();
+  /** Those that others count on. */
+  readonly #states = new Map<string, PluginLifecycleState | undefined>();
+  readonly #stateOf = (pluginId: string) => this.#states.get(pluginId);
+
+  constructor(given: {
+    registry: ResolvedPluginRegistry;
+    /** None while there is no host. */
+    snapshot: PluginHostSnapshot | undefined;
+    distribution: PluginDistribution | undefined;
+  }) {
+    this.#registry = given.registry;
+    this.#snapshot = given.snapshot;
+    this.#distribution = given.distribution;
+    this.#statuses = new Map(given.snapshot?.plugins.map((status) => [status.pluginId, status]));
+    for (const { manifest } of given.registry.plugins) {
+      const { id, bundled } = manifest;
+      const installation = given.distribution?.installation(manifest);
+      if (installation) this.#installations.set(id, installation);
+      const isActive = installation !== undefined && countsAsActive(installation);
+      const isDistributed = given.distribution !== undefined && !bundled;
+      this.#states.set(id, isDistributed ? (isActive ? 'active' : 'inactive') : this.#statuses.get(id)?.state);
+    }
+  }
+
+  hasActiveDependents(pluginId: string): boolean {
+    return activeDependents(this.#registry, pluginId, this.#stateOf).length > 0;
+  }
+
+  hasAllDependencies(manifest: PluginManifest): boolean {
+    return hasAllDependencies(this.#registry, manifest, this.#stateOf);
+  }
+
+  overview(isEnabled: (pluginId: string) => boolean): PluginCenterOverview {
+    return {
+      schemaVersion: 2,
+      enabled: this.#registry.enabled,
+      safeMode: this.#snapshot?.safeMode ?? false,
+      safeModeReason: this.#snapshot?.safeModeReason ?? null,
+      items: this.#registry.plugins.map((entry) => this.#item(entry, isEnabled)),
+      ...(this.#distribution && { distribution: this.#distribution.overview() }),
+    };
+  }
+
+  #item({ manifest, state }: RegistryEntry, isEnabled: (pluginId: string) => boolean): PluginCenterItem {
+    const { apiVersion, platforms, appVersion, contributes, dataSchemaVersion, ...shown } = manifest;
+    const { id, required, disableable } = manifest;
+    const installation = this.#installations.get(id);
+    const status = this.#statuses.get(id);
+    const item = {
+      ...shown,
+      contributions: contributes,
+      registryState: state,
+      lifecycleState: status?.state ?? state,
+      runtimeErrorCode: status?.errorCode ?? null,
+      implementation: pluginImplementationKind(id),
+      userControllable: isUserControllable(manifest),
+      userEnabled: isEnabled(id),
+      disableBlockedByDependents: this.hasActiveDependents(id),
+      ...(installation && { installation }),
+    };
+    if (!installation || manifest.bundled) return item;
+    return {
+      ...item,
+      lifecycleState: installedState(installation),
+      userControllable: !required && disableable,
+      userEnabled: installation.canDisable,
+    };
+  }
+}
+
+function installedState(installation: PluginInstallation): PluginLifecycleState {
+  if (countsAsActive(installation)) return 'active';
+  if (installation.state === 'failed') return 'failed';
+  return installation.installedVersion === null ? 'registered' : 'inactive';
+}

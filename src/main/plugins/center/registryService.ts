@@ -1,0 +1,341 @@
+import { Emitter, type Off } from '../../../shared/emitter.ts';
+import { deepFreeze } from '../../../shared/json.ts';
+import type { PluginActionResult, PluginCenterOverview, PluginLifecycleState } from '../../../shared/plugins.ts';
+import type { Log } from '../../base/log.ts';
+import { SerialQueue } from '../../base/serialQueue.ts';
+import type { PluginManifest } from '../base/manifest.ts';
+import type { PluginOperationTracker, ReleaseBlock } from '../base/operationTracker.ts';
+import { type PluginDistribution, ProductPluginDistributionError } from '../base/productDistribution.ts';
+import type { ResolvedPluginRegistry } from '../base/registry.ts';
+import type { PluginHostSnapshot } from '../base/runtime.ts';
+import type { PluginStorageManager } from '../base/storage.ts';
+import { PluginChoices } from './pluginChoices.ts';
+import { isUserControllable, PluginStates } from './pluginStates.ts';
+
+/** What runs the plugins. */
+interface Host extends Record<Step, (pluginId: string) => Promise<unknown>> {
+  initialize(): Promise<unknown>;
+  shutdown(): Promise<void>;
+  snapshot(): PluginHostSnapshot;
+}
+
+interface Given {
+  registry: ResolvedPluginRegistry;
+  /** Makes a host that does not run yet. */
+  hostFactory: (options: { initiallyInactivePluginIds: readonly string[] }) => Host;
+  /** Of the platform itself, not of the plugins. */
+  storageManager: Pick<PluginStorageManager, 'scope'>;
+  /** Looks which applications have no link to the pet. This may take its time. */
+  resolveInitialDisabledPluginIds: () => Promise<readonly string[]>;
+  tracker: Pick<PluginOperationTracker, 'tryBlock' | 'tryBlockAll'>;
+  distribution?: PluginDistribution;
+  log: Pick<Log, 'logError'>;
+}
+
+/** An action that cannot be done, as the plugin center explains it. */
+class Refusal extends Error {
+  readonly code: string;
+
+  constructor(code: string, cause?: unknown) {
+    super(code, { cause });
+    this.code = code;
+  }
+}
+
+/** The plugin center: shows the plugins, and does what the user wants of them, one thing at a time. */
+export class PluginRegistryService {
+  readonly #given: Given;
+  readonly #choices: PluginChoices;
+  readonly #queue = new SerialQueue();
+  readonly #changes = new Emitter<{ overview: [PluginCenterOverview] }>();
+  /** Applications of which nobody knows yet whether they have a link to the pet. They are off until then. */
+  readonly #undecided = new Set<string>();
+  #isInitialized = false;
+  #host: Host | undefined;
+  #lastSnapshot: PluginHostSnapshot | undefined;
+
+  constructor(given: Given) {
+    this.#given = given;
+    const { registry, distribution, storageManager, log } = given;
+    const storage = storageManager.scope('system.plugin-preferences', 1);
+    const canBeSwitched = (pluginId: string) => {
+      const manifest = this.#manifestOf(pluginId);
+      if (!manifest) return false;
+      const isDistributed =
+        distribution !== undefined && !manifest.bundled && !manifest.required && manifest.disableable;
+      return isDistributed || isUserControllable(manifest);
+    };
+    this.#choices = new PluginChoices({ registry, storage, canBeSwitched, log });
+    distribution?.subscribe(() => void this.#publish());
+  }
+
+  overview(): PluginCenterOverview {
+    const isEnabled = (id: string) => !this.#choices.isDisabled(id) && !this.#undecided.has(id);
+    return deepFreeze(this.#states.overview(isEnabled));
+  }
+
+  subscribe(listener: (overview: PluginCenterOverview) => void): Off {
+    return this.#changes.on('overview', listener);
+  }
+
+  preservedDisabledPluginIds(): string[] {
+    return this.#choices.disabledPluginIds;
+  }
+
+  /** Fails only when there is no host. Nothing runs then. */
+  initialize(): Promise<PluginCenterOverview> {
+    return this.#queue.run(async () => {
+      if (!this.#isInitialized && this.#given.registry.enabled) await this.#start();
+      this.#isInitialized = true;
+      return this.#publish();
+    });
+  }
+
+  /**
+   * At the first start the applications that have a link to the pet come on, except where the user was quicker. It
+   * takes a while to find them, so this waits until the pet is there.
+   */
+  async settleApplicationDefaults(): Promise<void> {
+    if (this.#undecided.size === 0) return;
+    const { resolveInitialDisabledPluginIds, log } = this.#given;
+    let unlinked: readonly string[] | undefined;
+    try {
+      unlinked = await resolveInitialDisabledPluginIds();
+    } catch (error) {
+      // All of them come on, and the next start looks again.
+      log.logError('plugins.applicationsUnknown', error);
+    }
+    await this.#queue.run(async () => {
+      if (!this.#host) return;
+      for (const id of this.#undecided) {
+        if (unlinked?.includes(id)) continue;
+        this.#undecided.delete(id);
+        await this.#host.activate(id).catch((error) => log.logError('plugins.applicationFailed', error, { id }));
+      }
+      if (unlinked) await this.#storeUndecided();
+      this.#publish();
+    });
+  }
+
+  retryHost(): Promise<PluginActionResult> {
+    return this.#act(async () => {
+      const release = this.#given.tracker.tryBlockAll();
+      if (!release) throw new Refusal('OPERATION_IN_PROGRESS');
+      const host = this.#host;
+      this.#host = undefined;
+      this.#lastSnapshot = undefined;
+      try {
+        await host?.shutdown();
+        // Before the new host starts: what it brings up goes to work at once.
+        release();
+        await this.#startHost();
+      } catch (error) {
+        throw new Refusal('HOST_RETRY_FAILED', error);
+      } finally {
+        release();
+      }
+    });
+  }
+
+  setPluginEnabled(pluginId: string, enabled: boolean): Promise<PluginActionResult> {
+    return this.#act(async () => {
+      const manifest = this.#manifestOf(pluginId);
+      if (!manifest) throw new Refusal('PLUGIN_NOT_FOUND');
+      if (!manifest.bundled && this.#given.distribution) {
+        if (enabled && !this.#states.hasAllDependencies(manifest)) throw new Refusal('LIFECYCLE_FAILED');
+        if (!enabled && this.#states.hasActiveDependents(pluginId)) throw new Refusal('DEPENDENTS_ACTIVE');
+        return this.#distribute((distribution) => distribution.setEnabled(pluginId, enabled), pluginId);
+      }
+      if (manifest.required || !manifest.disableable) throw new Refusal('PLUGIN_NOT_DISABLEABLE');
+      if (!isUserControllable(manifest)) throw new Refusal('PLUGIN_NOT_CONTROLLABLE');
+      if (!this.#host || this.#host.snapshot().safeMode) throw new Refusal('HOST_UNAVAILABLE');
+      await this.#choose(this.#host, manifest, enabled);
+    });
+  }
+
+  refreshPluginCatalog(): Promise<PluginActionResult> {
+    return this.#act(() => this.#distribute((distribution) => distribution.refreshCatalog()));
+  }
+
+  installPlugin(pluginId: string): Promise<PluginActionResult> {
+    return this.#act(() => this.#distribute((distribution) => distribution.install(pluginId), pluginId));
+  }
+
+  updatePlugin(pluginId: string): Promise<PluginActionResult> {
+    return this.#act(() => this.#distribute((distribution) => distribution.update(pluginId), pluginId));
+  }
+
+  rollbackPlugin(pluginId: string): Promise<PluginActionResult> {
+    return this.#act(() => this.#distribute((distribution) => distribution.rollback(pluginId), pluginId));
+  }
+
+  uninstallPlugin(pluginId: string, clearData: boolean): Promise<PluginActionResult> {
+    return this.#act(async () => {
+      if (this.#states.hasActiveDependents(pluginId)) throw new Refusal('DEPENDENTS_ACTIVE');
+      await this.#distribute((distribution) => distribution.uninstall(pluginId, clearData), pluginId);
+    });
+  }
+
+  shutdown(): Promise<void> {
+    return this.#queue.run(async () => {
+      const host = this.#host;
+      this.#host = undefined;
+      try {
+        await this.#given.distribution?.shutdown();
+      } finally {
+        await host?.shutdown();
+        this.#lastSnapshot = host?.snapshot();
+      }
+    });
+  }
+
+  get #states(): PluginStates {
+    const { registry, distribution } = this.#given;
+    return new PluginStates({ registry, snapshot: this.#host?.snapshot() ?? this.#lastSnapshot, distribution });
+  }
+
+  #manifestOf(pluginId: string): PluginManifest | undefined {
+    return this.#given.registry.plugins.find(({ manifest }) => manifest.id === pluginId)?.manifest;
+  }
+
+  #publish(): PluginCenterOverview {
+    const overview = this.overview();
+    this.#changes.emit('overview', overview);
+    return overview;
+  }
+
+  #act(action: () => Promise<void>): Promise<PluginActionResult> {
+    return this.#queue.run(async () => {
+      try {
+        if (!this.#given.registry.enabled) throw new Refusal('REGISTRY_DISABLED');
+        await action();
+        return { ok: true, overview: this.#publish() };
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        if (error.cause) this.#given.log.logError('plugins.actionFailed', error.cause, { errorCode: error.code });
+        return { ok: false, overview: this.#publish(), errorCode: error.code };
+      }
+    });
+  }
+
+  async #start(): Promise<void> {
+    const { registry, distribution, log } = this.#given;
+    await this.#choices.load();
+    if (!this.#choices.areApplicationsSettled) {
+      for (const { manifest } of registry.plugins) {
+        const { id, category } = manifest;
+        const isOpen = category === 'application' && isUserControllable(manifest) && !this.#choices.isDisabled(id);
+        if (isOpen) this.#undecided.add(id);
+      }
+    }
+    await this.#startHost();
+    // What comes in packages costs nothing of what comes with the application.
+    await distribution?.initialize().catch((error) => log.logError('plugins.distributionFailed', error));
+  }
+
+  async #startHost(): Promise<void> {
+    const { registry, hostFactory } = this.#given;
+    const distributed = registry.plugins.filter(({ manifest }) => !manifest.bundled).map(({ manifest }) => manifest.id);
+    const inactive = new Set([...this.#choices.disabledPluginIds, ...this.#undecided, ...distributed]);
+    const host = hostFactory({ initiallyInactivePluginIds: [...inactive] });
+    try {
+      await host.initialize();
+      this.#host = host;
+    } catch (error) {
+      await host.shutdown().catch(() => {});
+      throw error;
+    }
+  }
+
+  async #storeUndecided(): Promise<void> {
+    const unlinked = [...this.#undecided];
+    try {
+      await this.#choices.change(
+        (draft) => {
+          for (const id of unlinked) draft.disabledPluginIds.add(id);
+          draft.applicationDefaultsInitialized = true;
+        },
+        { isByUser: false },
+      );
+      this.#undecided.clear();
+    } catch (error) {
+      // They stay off for this run, and the next start looks again.
+      this.#given.log.logError('plugins.defaultsNotStored', error);
+    }
+  }
+
+  /** Either the plugin has changed and the choice is stored, or neither. */
+  async #choose(host: Host, { id, category }: PluginManifest, enabled: boolean): Promise<void> {
+    const isRunning = ['active', 'paused'].includes(stateOf(host, id));
+    const release = !enabled && isRunning ? this.#block(id) : undefined;
+    try {
+      const hasChanged = await switchPlugin(host, id, enabled);
+      try {
+        await this.#choices.change(
+          (draft) => {
+            if (enabled) draft.disabledPluginIds.delete(id);
+            else draft.disabledPluginIds.add(id);
+            if (category === 'application') draft.applicationDefaultsInitialized = true;
+          },
+          { isByUser: true },
+        );
+      } catch (error) {
+        // Before it comes up again: an agent goes to work at once.
+        release?.();
+        if (hasChanged) await switchPlugin(host, id, !enabled).catch(() => {});
+        throw new Refusal('PREFERENCE_WRITE_FAILED', error);
+      }
+      this.#undecided.delete(id);
+    } finally {
+      release?.();
+    }
+  }
+
+  #block(pluginId: string): ReleaseBlock {
+    const release = this.#given.tracker.tryBlock(pluginId);
+    if (!release) throw new Refusal('OPERATION_IN_PROGRESS');
+    return release;
+  }
+
+  async #distribute(action: (distribution: PluginDistribution) => Promise<unknown>, pluginId?: string): Promise<void> {
+    const { distribution } = this.#given;
+    const release = pluginId === undefined ? undefined : this.#block(pluginId);
+    try {
+      if (!distribution) throw new Refusal('DISTRIBUTION_UNCONFIGURED');
+      await action(distribution);
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      const isExpected = error instanceof ProductPluginDistributionError;
+      throw isExpected ? new Refusal(error.code) : new Refusal('DISTRIBUTION_FAILED', error);
+    } finally {
+      release?.();
+    }
+  }
+}
+
+function stateOf(host: Host, pluginId: string): PluginLifecycleState {
+  return host.snapshot().plugins.find((status) => status.pluginId === pluginId)?.state ?? 'registered';
+}
+
+type Step = 'activate' | 'resume' | 'deactivate';
+const stepsTo: Record<'active' | 'inactive', Partial<Record<PluginLifecycleState, Step>>> = {
+  active: { inactive: 'activate', registered: 'activate', paused: 'resume' },
+  inactive: { active: 'deactivate', paused: 'deactivate' },
+};
+
+/** Whether there was anything to do. */
+async function switchPlugin(host: Host, pluginId: string, enabled: boolean): Promise<boolean> {
+  const goal = enabled ? 'active' : 'inactive';
+  const state = stateOf(host, pluginId);
+  if (state === goal) return false;
+  const step = stepsTo[goal][state];
+  if (!step) throw new Refusal('LIFECYCLE_FAILED');
+  try {
+    await host[step](pluginId);
+  } catch (error) {
+    const isNeeded = (error as { code?: unknown }).code === 'DEPENDENTS_ACTIVE';
+    throw isNeeded ? new Refusal('DEPENDENTS_ACTIVE') : new Refusal('LIFECYCLE_FAILED', error);
+  }
+  if (stateOf(host, pluginId) !== goal) throw new Refusal('LIFECYCLE_FAILED');
+  return true;
+}
