@@ -12,6 +12,9 @@ export const uuid = z.string().regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{
 /** The id of a conversation or of a message in it. */
 export const recordId = z.string().regex(/^[A-Za-z0-9._:-]{1,64}$/);
 
+/** A pet as other programs know it. */
+export const petPackageId = z.string().regex(/^[a-z0-9-]{1,64}$/);
+
 export const screenCoordinate = z.number().min(-1_000_000).max(1_000_000);
 
 const reservedDeviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/is;

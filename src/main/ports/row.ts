@@ -5,6 +5,7 @@ import type { AnswerOf, ArgumentsOf, PayloadOf, PushChannel, RolesOf } from '../
 import type { Carries, RequestRow } from '../../shared/channels/row.ts';
 import type { Channels } from '../../shared/channels/table.ts';
 import type { Off } from '../../shared/emitter.ts';
+import type { PluginPermission } from '../../shared/plugins.ts';
 
 export type Awaitable<Value> = Value | Promise<Value>;
 
@@ -15,7 +16,54 @@ type RequestChannel = {
   [Name in keyof Channels]: Channels[Name] extends RequestRow ? Name : never;
 }[keyof Channels];
 
-export interface Operation<Signature extends Method = Method> {
+/** A file that the user has chosen. The plugin never learns its path: it gets a grant that serves once. */
+export interface LentFile {
+  /** The argument that names it, or a list of such files. */
+  readonly path: string;
+  /** Where the request of the plugin has the grant instead. */
+  readonly grant: string;
+  readonly mode: 'read' | 'write';
+  readonly maxBytes: number;
+}
+
+/** The columns for features whose way leads through their plugin. */
+interface PluginColumns {
+  /**
+   * Its name in the requests of the plugin. Without `asks` and `sets`, the
+   * feature is asked directly.
+   */
+  readonly asks?: string;
+  /** It changes a setting of the feature, for which plugins have a call of its own. */
+  readonly sets?: boolean;
+  /**
+   * What the request holds, in the order of the arguments. The fields of '...'
+   * stand in the request itself. A call of the pages has its checks already, so
+   * names are enough; without names there is one field, 'input'.
+   */
+  readonly holds?: readonly string[] | Readonly<Record<string, z.ZodType>>;
+  /** What the plugin must be permitted, beyond what its family needs for every request. */
+  readonly needs?: readonly PluginPermission[];
+  readonly lends?: LentFile;
+  /** The answer cannot wait, so this goes directly. The plugin may ask the same by its request. */
+  readonly atOnce?: boolean;
+  /** It only looks: the plugin can be switched off meanwhile. */
+  readonly looks?: boolean;
+  /** It is part of switching the plugin off, so nothing holds it up. */
+  readonly ends?: boolean;
+  /** It reaches the feature also while that does not run. */
+  readonly always?: boolean;
+  /** Whether an answer is one to this request. */
+  // biome-ignore lint/suspicious/noExplicitAny: both have passed their checks
+  readonly fits?: (answer: any, request: any) => boolean;
+}
+
+/** What a plugin gets is checked. Without a check there is nothing to get. */
+// biome-ignore lint/suspicious/noConfusingVoidType: the answer of a method that has none
+type Answered<Answer> = [Answer] extends [void]
+  ? PluginColumns & { answers?: undefined }
+  : (PluginColumns & { asks?: undefined; answers?: undefined }) | (PluginColumns & { answers: z.ZodType<Answer> });
+
+export interface Operation<Signature extends Method = Method> extends PluginColumns {
   readonly signature?: Carries<Signature>;
   /** The call of the pages that comes here as it is. */
   readonly call?: RequestChannel;
@@ -29,6 +77,10 @@ export interface Operation<Signature extends Method = Method> {
   readonly missing?: Awaited<ReturnType<Signature>>;
   /** The push that tells the pages what the listeners of this operation hear. */
   readonly push?: PushChannel;
+  /** The check of what a plugin gets. */
+  readonly answers?: z.ZodType;
+  /** What the listeners may hear from a plugin. */
+  readonly hears?: z.ZodType;
 }
 
 type Input<Call extends RequestChannel> = ArgumentsOf<Channels[Call]>[0];
@@ -55,7 +107,7 @@ type Given<Call extends RequestChannel, Names> = Names extends readonly unknown[
 /** An operation that a call of the pages leads to, with its arguments and its answer. */
 export const passes = <Call extends RequestChannel, const Names extends readonly Name<Call>[] | undefined = undefined>(
   call: Call,
-  columns: { takes?: Names; missing?: AnswerOf<Channels[Call]> } = {},
+  columns: { takes?: Names; missing?: AnswerOf<Channels[Call]> } & Answered<AnswerOf<Channels[Call]>> = {},
 ) =>
   ({ call, ...columns }) as Operation<(...given: Given<Call, Names>) => Awaitable<AnswerOf<Channels[Call]>>> & {
     call: Call;
@@ -63,10 +115,15 @@ export const passes = <Call extends RequestChannel, const Names extends readonly
 
 /** An operation with a signature of its own. */
 export const own = <Signature extends Method>(
-  columns: Pick<Operation<Signature>, 'missing'> = {},
+  columns: Pick<Operation<Signature>, 'missing'> & Answered<Awaited<ReturnType<Signature>>> = {},
 ): Operation<Signature> => columns;
 
 /** Adds a listener. The pages hear the same through a push. */
 export const reports = <Name extends PushChannel>(
   push: Name,
-): Operation<(listener: (payload: PayloadOf<Channels[Name]>) => void) => Off> => ({ push, missing: () => {} });
+  hears?: z.ZodType<PayloadOf<Channels[Name]>>,
+): Operation<(listener: (payload: PayloadOf<Channels[Name]>) => void) => Off> => ({
+  push,
+  missing: () => {},
+  ...(hears && { hears }),
+});

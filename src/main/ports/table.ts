@@ -3,6 +3,7 @@
  * that can be switched off. What is not in this table does not exist.
  */
 
+import { z } from 'zod';
 import type { AgentRuntimeOverview } from '../../shared/agentRuntime.ts';
 import type {
   ApplicationActionResult,
@@ -10,14 +11,15 @@ import type {
   ApplicationRuntimeOverview,
 } from '../../shared/applicationRuntime.ts';
 import type { ChatSendRequest } from '../../shared/channels/conversation.ts';
-import type {
-  ChatSendResult,
-  ConversationDeleteResult,
-  ConversationSource,
-  HistoryClearResult,
-  HistoryDisableAndClearResult,
-  HistoryModeResult,
-  TemporaryFallbackResult,
+import {
+  type ChatSendResult,
+  type ConversationDeleteResult,
+  type ConversationSource,
+  type HistoryClearResult,
+  type HistoryDisableAndClearResult,
+  type HistoryModeResult,
+  maxChatTextChars,
+  type TemporaryFallbackResult,
 } from '../../shared/conversation.ts';
 import type { InteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import type { NativePetActionResult } from '../../shared/nativePets.ts';
@@ -25,11 +27,53 @@ import type { DesktopArchiveResult } from '../../shared/petWindow.ts';
 import type { PluginActionResult } from '../../shared/plugins.ts';
 import type { ProactivePrompt, ProactiveUiBusy, TapReply } from '../../shared/proactive.ts';
 import type { RestScreenState } from '../../shared/restScreen.ts';
-import type { Language } from '../../shared/values.ts';
+import { archiveFolderName, petPackageId, trimmed, uuid } from '../../shared/schemas.ts';
+import { type Language, maxArchiveItems } from '../../shared/values.ts';
+import {
+  absolutePath,
+  archiveResult,
+  bareFileName,
+  chatSendResult,
+  conversationDeleteResult,
+  conversationDraftResult,
+  conversationEvent,
+  conversationListPage,
+  conversationSnapshot,
+  conversationTitle,
+  deliveryActionResult,
+  exportMetadata,
+  historyClearResult,
+  historyDisableAndClearResult,
+  historyModeResult,
+  historyStorageStatus,
+  messagePage,
+  nativePetOverview,
+  nativePetResult,
+  reminderBypassResult,
+  reminderDeleteResult,
+  reminderDeliveriesResult,
+  reminderDeliveryEvent,
+  reminderEvent,
+  reminderInterpretationResult,
+  reminderPageResult,
+  reminderResult,
+  restScreenState,
+  temporaryFallbackResult,
+  wechatQrResult,
+  wechatResult,
+  wechatStatus,
+} from './answers.ts';
 import { type Awaitable, type Method, type Operation, own, passes, reports } from './row.ts';
 
-/** The window that made a reminder's proposal; only there it can be confirmed. */
-export type ReminderOwner = 'pet' | 'chat';
+const mebibyte = 2 ** 20;
+const chatText = trimmed(1, maxChatTextChars);
+
+const modelPermissions = ['model.invoke', 'network.declared-origin'] as const;
+const historyPermissions = ['host-config.write', 'safe-storage'] as const;
+
+/** The windows that can make a reminder's proposal; only there it can be confirmed. */
+const reminderOwners = ['pet', 'chat'] as const;
+export type ReminderOwner = (typeof reminderOwners)[number];
 
 const onApplication = own<(application: ApplicationRuntimeId) => Awaitable<ApplicationActionResult>>();
 export const applicationActions = {
@@ -45,73 +89,151 @@ export const operations = {
     isAvailable: own<() => boolean>({ missing: false }),
     isBusy: own<() => boolean>({ missing: false }),
     hasActiveProvider: own<() => boolean>({ missing: false }),
-    subscribe: reports('conversation:event'),
+    subscribe: reports('conversation:event', conversationEvent),
     subscribeAvailability: reports('conversation:availability'),
 
-    openWindow: passes('window:openConversation'),
-    getSnapshot: passes('conversation:getSnapshot'),
-    listConversations: passes('conversation:list'),
-    getMessages: passes('conversation:getMessages'),
-    createDraft: passes('conversation:create'),
+    openWindow: passes('window:openConversation', { asks: 'open-window', needs: ['window.manage'] }),
+    getSnapshot: passes('conversation:getSnapshot', { asks: 'get-snapshot', answers: conversationSnapshot }),
+    listConversations: passes('conversation:list', { asks: 'list', answers: conversationListPage }),
+    getMessages: passes('conversation:getMessages', { asks: 'get-messages', answers: messagePage }),
+    createDraft: passes('conversation:create', { asks: 'create-draft', answers: conversationDraftResult }),
     send: own<
       (
         text: string,
         options?: Pick<ChatSendRequest, 'conversationId' | 'proactivePromptId'>,
       ) => Awaitable<ChatSendResult>
-    >(),
-    sendFromChannel:
-      own<
-        (
-          text: string,
-          options: { source: Exclude<ConversationSource, 'desktop'>; conversationId?: string },
-        ) => Awaitable<ChatSendResult>
-      >(),
-    introduce: own<(prompt: string) => Awaitable<ChatSendResult>>(),
-    cancel: passes('conversation:cancel'),
+    >({
+      asks: 'send',
+      holds: {
+        text: chatText,
+        '...': z
+          .strictObject({ conversationId: uuid.optional(), proactivePromptId: uuid.optional() })
+          .refine(({ conversationId, proactivePromptId }) => !conversationId || !proactivePromptId),
+      },
+      needs: modelPermissions,
+      answers: chatSendResult,
+    }),
+    sendFromChannel: own<
+      (
+        text: string,
+        options: { source: Exclude<ConversationSource, 'desktop'>; conversationId?: string },
+      ) => Awaitable<ChatSendResult>
+    >({
+      asks: 'send-channel',
+      holds: {
+        text: chatText,
+        '...': z.strictObject({ source: z.literal('wechat'), conversationId: uuid.optional() }),
+      },
+      needs: [...modelPermissions, 'conversation.bridge'],
+      answers: chatSendResult,
+    }),
+    introduce: own<(prompt: string) => Awaitable<ChatSendResult>>({
+      asks: 'introduce',
+      holds: { prompt: chatText },
+      needs: modelPermissions,
+      answers: chatSendResult,
+    }),
+    cancel: passes('conversation:cancel', { asks: 'cancel', holds: ['requestId'], answers: z.boolean() }),
     /** None when it cannot be read. Throws for a conversation that does not exist. */
-    getConversationTitle: own<(conversationId: string) => Awaitable<string | null>>(),
-    deleteConversation: own<(conversationId: string) => Awaitable<ConversationDeleteResult>>(),
+    getConversationTitle: own<(conversationId: string) => Awaitable<string | null>>({
+      asks: 'get-title',
+      holds: { conversationId: uuid },
+      answers: conversationTitle,
+    }),
+    deleteConversation: own<(conversationId: string) => Awaitable<ConversationDeleteResult>>({
+      asks: 'delete',
+      holds: { conversationId: uuid },
+      needs: ['safe-storage'],
+      answers: conversationDeleteResult,
+    }),
 
-    getStorageStatus: passes('conversation:getStorageStatus'),
-    setMode: passes('conversation:setMode'),
-    clearAll: own<() => Awaitable<HistoryClearResult>>(),
-    useTemporaryFallback: own<() => Awaitable<TemporaryFallbackResult>>(),
-    disablePreservingHistory: own<() => Awaitable<HistoryModeResult>>(),
-    disableAndClear: own<() => Awaitable<HistoryDisableAndClearResult>>(),
+    getStorageStatus: passes('conversation:getStorageStatus', {
+      asks: 'get-storage-status',
+      answers: historyStorageStatus,
+    }),
+    setMode: passes('conversation:setMode', {
+      asks: 'set-mode',
+      needs: historyPermissions,
+      answers: historyModeResult,
+    }),
+    clearAll: own<() => Awaitable<HistoryClearResult>>({
+      asks: 'clear-all',
+      needs: ['safe-storage'],
+      answers: historyClearResult,
+    }),
+    useTemporaryFallback: own<() => Awaitable<TemporaryFallbackResult>>({
+      asks: 'temporary-fallback',
+      needs: historyPermissions,
+      answers: temporaryFallbackResult,
+    }),
+    disablePreservingHistory: own<() => Awaitable<HistoryModeResult>>({
+      asks: 'disable',
+      needs: historyPermissions,
+      answers: historyModeResult,
+    }),
+    disableAndClear: own<() => Awaitable<HistoryDisableAndClearResult>>({
+      asks: 'disable-and-clear',
+      needs: historyPermissions,
+      answers: historyDisableAndClearResult,
+    }),
 
-    getExportMetadata: own<(conversationId: string) => Awaitable<{ suggestedFileName: string }>>(),
-    exportMarkdown: own<(conversationId: string, destination: string) => Awaitable<void>>(),
+    getExportMetadata: own<(conversationId: string) => Awaitable<{ suggestedFileName: string }>>({
+      asks: 'export-metadata',
+      holds: { conversationId: uuid },
+      answers: exportMetadata,
+    }),
+    exportMarkdown: own<(conversationId: string, destination: string) => Awaitable<void>>({
+      asks: 'export-markdown',
+      holds: { conversationId: uuid, destination: absolutePath },
+      lends: { path: 'destination', grant: 'destinationGrantId', mode: 'write', maxBytes: 16 * mebibyte },
+      needs: ['filesystem.user-selected', 'user-export'],
+    }),
   },
 
   desktopArchive: {
-    archiveDroppedItems:
-      own<(request: { folderName: string; sourcePaths: string[] }) => Awaitable<DesktopArchiveResult>>(),
-    setFolderName: passes('desktop:setArchiveFolderName'),
+    archiveDroppedItems: own<
+      (request: { folderName: string; sourcePaths: string[] }) => Awaitable<DesktopArchiveResult>
+    >({
+      asks: 'archive',
+      holds: {
+        '...': z.strictObject({
+          folderName: archiveFolderName,
+          sourcePaths: z.array(absolutePath).min(1).max(maxArchiveItems),
+        }),
+      },
+      // Whoever moves a file need not read it.
+      lends: { path: 'sourcePaths', grant: 'sourceGrantIds', mode: 'read', maxBytes: 1 },
+      answers: archiveResult,
+      fits: ({ folderName, movedCount, failedCount }, request) =>
+        folderName === request.folderName && movedCount + failedCount === request.sourcePaths.length,
+    }),
+    setFolderName: passes('desktop:setArchiveFolderName', { sets: true, holds: ['folderName'] }),
   },
 
   interactionPacks: {
     registrySnapshot: own<() => Awaitable<InteractionPackRegistry>>(),
-    isEnabled: own<() => Awaitable<boolean>>(),
-    setEnabled: passes('pet:setTossEnabled'),
+    isEnabled: own<() => Awaitable<boolean>>({ asks: 'get-enabled', answers: z.boolean() }),
+    setEnabled: passes('pet:setTossEnabled', { sets: true, holds: ['enabled'] }),
   },
 
   restScreen: {
     /** Whether it covers the displays, or is about to. Nothing of the pet's shows itself then. */
     isUp: own<() => boolean>({ missing: false }),
-    toggle: own<() => Awaitable<RestScreenState>>(),
-    exit: passes('restScreen:exit'),
-    setPreferences: passes('restScreen:setPreferences'),
+    toggle: own<() => Awaitable<RestScreenState>>({ asks: 'toggle', answers: restScreenState }),
+    exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),
+    setPreferences: passes('restScreen:setPreferences', { sets: true, holds: ['...'] }),
   },
 
   proactiveCompanion: {
     nextTapReply: own<(language: Language) => Awaitable<TapReply | null>>({ missing: null }),
-    setRoutineRemindersEnabled: passes('proactive:setEnabled'),
+    setRoutineRemindersEnabled: passes('proactive:setEnabled', { sets: true, holds: ['enabled'] }),
     dismissPrompt: passes('proactive:dismiss', { missing: false }),
     setFeedback: passes('proactive:setFeedback', {
       takes: ['promptId', 'feedback'],
       missing: { ok: false, changed: false, feedback: null },
     }),
-    setUiBusy: own<(flags: ProactiveUiBusy) => Awaitable<void>>({ missing: undefined }),
+    /** The page says it once, also before anything here runs. */
+    setUiBusy: own<(flags: ProactiveUiBusy) => Awaitable<void>>({ missing: undefined, always: true }),
     recordUserChat: own<(promptId?: string) => void>({ missing: undefined }),
     peekPrompt: own<(promptId: string) => ProactivePrompt | null>({ missing: null }),
     consumePrompt: own<(promptId: string) => void>({ missing: undefined }),
@@ -121,55 +243,138 @@ export const operations = {
     isAvailable: own<() => boolean>({ missing: false }),
     interpret: passes('reminders:interpret', {
       takes: ['text', 'owner'],
+      asks: 'interpret',
+      answers: reminderInterpretationResult,
       // Without reminders every text is ordinary chat.
       missing: { ok: true, interpretation: { kind: 'no_match' } },
     }),
-    updateProposal: passes('reminders:updateProposal', { takes: ['input', 'owner'] }),
-    confirm: passes('reminders:confirm', { takes: ['proposalId', 'owner'] }),
+    updateProposal: passes('reminders:updateProposal', {
+      takes: ['input', 'owner'],
+      asks: 'update-proposal',
+      answers: reminderInterpretationResult,
+    }),
+    confirm: passes('reminders:confirm', {
+      takes: ['proposalId', 'owner'],
+      asks: 'confirm',
+      answers: reminderResult,
+    }),
     // Its card can be left also after the reminders have gone.
-    discardProposal: passes('reminders:discardProposal', { takes: ['proposalId', 'owner'], missing: false }),
-    grantBypass: passes('reminders:bypass', { takes: ['proposalId', 'owner'] }),
+    discardProposal: passes('reminders:discardProposal', {
+      takes: ['proposalId', 'owner'],
+      missing: false,
+      asks: 'discard-proposal',
+      answers: z.boolean(),
+    }),
+    grantBypass: passes('reminders:bypass', {
+      takes: ['proposalId', 'owner'],
+      asks: 'grant-bypass',
+      answers: reminderBypassResult,
+    }),
     /** Whether a text may go out as chat. A token counts once. */
     authorizeChatSend: own<(text: string, owner: ReminderOwner, bypassToken?: string) => Awaitable<boolean>>({
       missing: true,
+      asks: 'authorize-chat-send',
+      holds: { text: chatText, owner: z.enum(reminderOwners), bypassToken: uuid.optional() },
+      answers: z.boolean(),
     }),
 
-    listReminders: passes('reminders:list'),
-    createReminder: passes('reminders:create'),
-    updateReminder: passes('reminders:update'),
-    cancelReminder: passes('reminders:cancel'),
-    deleteReminder: passes('reminders:delete'),
+    listReminders: passes('reminders:list', { asks: 'list', answers: reminderPageResult }),
+    createReminder: passes('reminders:create', { asks: 'create', answers: reminderResult }),
+    updateReminder: passes('reminders:update', { asks: 'update', answers: reminderResult }),
+    cancelReminder: passes('reminders:cancel', { asks: 'cancel', answers: reminderResult }),
+    deleteReminder: passes('reminders:delete', { asks: 'delete', answers: reminderDeleteResult }),
 
-    listDeliveries: passes('reminders:deliveries'),
-    completeDelivery: passes('reminders:completeDelivery', { takes: ['occurrenceId'] }),
-    snoozeDelivery: passes('reminders:snoozeDelivery', { takes: ['occurrenceId'] }),
-    cancelDelivery: passes('reminders:cancelDelivery', { takes: ['occurrenceId'] }),
+    listDeliveries: passes('reminders:deliveries', {
+      missing: { ok: true, items: [] },
+      asks: 'list-deliveries',
+      answers: reminderDeliveriesResult,
+    }),
+    completeDelivery: passes('reminders:completeDelivery', {
+      takes: ['occurrenceId'],
+      asks: 'complete-delivery',
+      answers: deliveryActionResult('completed'),
+    }),
+    snoozeDelivery: passes('reminders:snoozeDelivery', {
+      takes: ['occurrenceId'],
+      asks: 'snooze-delivery',
+      answers: deliveryActionResult('snoozed'),
+    }),
+    cancelDelivery: passes('reminders:cancelDelivery', {
+      takes: ['occurrenceId'],
+      asks: 'cancel-delivery',
+      answers: deliveryActionResult('cancelled'),
+    }),
     /** A reminder waits or will soon: the pet does not speak of other things now. */
-    hasPersonalReminderConflict: own<() => boolean>({ missing: false }),
+    hasPersonalReminderConflict: own<() => boolean>({
+      missing: false,
+      asks: 'has-conflict',
+      atOnce: true,
+      answers: z.boolean(),
+    }),
 
-    setNotificationPreviewEnabled: own<(enabled: boolean) => Awaitable<void>>(),
-    subscribeReminderEvents: reports('reminders:event'),
-    subscribeDeliveryEvents: reports('reminders:deliveryEvent'),
+    setNotificationPreviewEnabled: own<(enabled: boolean) => Awaitable<void>>({
+      sets: true,
+      holds: { notificationPreviewEnabled: z.boolean() },
+    }),
+    subscribeReminderEvents: reports('reminders:event', reminderEvent),
+    subscribeDeliveryEvents: reports('reminders:deliveryEvent', reminderDeliveryEvent),
   },
 
   wechat: {
     isAvailable: own<() => boolean>({ missing: false }),
-    getStatus: passes('wechatExperiment:getStatus'),
-    beginPairing: passes('wechatExperiment:beginPairing'),
-    restartPairing: passes('wechatExperiment:restartPairing'),
-    pollPairing: passes('wechatExperiment:pollPairing'),
-    stopLocalConnection: passes('wechatExperiment:stopLocalConnection'),
+    getStatus: passes('wechatExperiment:getStatus', { asks: 'get-status', answers: wechatStatus }),
+    beginPairing: passes('wechatExperiment:beginPairing', { asks: 'begin-pairing', answers: wechatQrResult }),
+    restartPairing: passes('wechatExperiment:restartPairing', { asks: 'restart-pairing', answers: wechatQrResult }),
+    pollPairing: passes('wechatExperiment:pollPairing', { asks: 'poll-pairing', answers: wechatResult }),
+    stopLocalConnection: passes('wechatExperiment:stopLocalConnection', {
+      asks: 'stop-local-connection',
+      answers: wechatResult,
+    }),
   },
 
   nativePet: {
-    overview: passes('nativePet:getOverview'),
-    installAndActivate: passes('nativePet:installAndActivate'),
-    restore: passes('nativePet:restore'),
+    overview: passes('nativePet:getOverview', {
+      asks: 'overview',
+      holds: ['petId'],
+      looks: true,
+      answers: nativePetOverview,
+    }),
+    installAndActivate: passes('nativePet:installAndActivate', {
+      asks: 'install-and-activate',
+      holds: ['petId'],
+      needs: ['host-config.write'],
+      answers: nativePetResult,
+    }),
+    restore: passes('nativePet:restore', {
+      asks: 'restore',
+      holds: ['petId'],
+      needs: ['host-config.write'],
+      answers: nativePetResult,
+    }),
     /** The user has seen the pet there. */
-    confirm: passes('nativePet:confirm'),
-    exportWebAsset: own<(petId: string, destination: string) => Awaitable<NativePetActionResult>>(),
-    localPackageDirectory: own<(petId: string) => Awaitable<string>>(),
-    suggestedWebFileName: own<(petId: string) => Awaitable<string>>(),
+    confirm: passes('nativePet:confirm', {
+      asks: 'confirm',
+      holds: ['petId', 'surface'],
+      needs: ['storage.namespaced'],
+      answers: nativePetResult,
+    }),
+    exportWebAsset: own<(petId: string, destination: string) => Awaitable<NativePetActionResult>>({
+      asks: 'export-web-asset',
+      holds: { petId: petPackageId, destination: absolutePath },
+      lends: { path: 'destination', grant: 'destinationGrantId', mode: 'write', maxBytes: 128 * mebibyte },
+      needs: ['filesystem.user-selected', 'user-export'],
+      answers: nativePetResult,
+    }),
+    localPackageDirectory: own<(petId: string) => Awaitable<string>>({
+      asks: 'local-package-directory',
+      holds: { petId: petPackageId },
+      answers: absolutePath,
+    }),
+    suggestedWebFileName: own<(petId: string) => Awaitable<string>>({
+      asks: 'suggested-web-file-name',
+      holds: { petId: petPackageId },
+      answers: bareFileName,
+    }),
   },
 
   /** The user's coding agents. */

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { AgentActionResult, AgentRuntimeOverview } from '../agentRuntime.ts';
 import type { ApplicationActionResult, ApplicationRuntimeOverview } from '../applicationRuntime.ts';
 import type { NativePetActionResult, NativePetOverview } from '../nativePets.ts';
-import { trimmed } from '../schemas.ts';
+import { petPackageId, trimmed } from '../schemas.ts';
 import { agentRuntimeIds, agentSourceIds, nativePetTargets, wechatConsentVersion } from '../values.ts';
 import type { WechatExperimentStatus, WechatPairingResult, WechatQrCode } from '../wechat.ts';
 import { push, request, type } from './row.ts';
@@ -45,8 +45,6 @@ export const wechatChannels = {
     answers: type<WechatPairingResult>(),
   }),
 };
-
-const petPackageId = z.string().regex(/^[a-z0-9-]{1,64}$/);
 
 const agentAction = <const Method extends string>(method: Method) =>
   request({ roles: ['settings'], method, takes: [z.enum(agentRuntimeIds)], answers: type<AgentActionResult>() });

@@ -1,0 +1,100 @@
+import { isPlainRecord } from '../../../shared/json.ts';
+import { type FamilyName, families, familyOf, named } from '../../ports/families.ts';
+import { checksOf, exchangeFiles, readArguments } from '../../ports/requests.ts';
+import type { Operation } from '../../ports/row.ts';
+import type { PluginOperationTracker } from '../base/operationTracker.ts';
+import { requireAdapter, toCapabilityJson } from './plainCapabilities.ts';
+import type { PluginRights } from './pluginRights.ts';
+
+/** Every request names a service of the host and what it shall do. */
+export interface FamilyRequest {
+  target: string;
+  operation: string;
+  [field: string]: unknown;
+}
+
+/** Asks the one whom a target stands for. `method` is an operation of its port, or `setActive`. */
+export type FamilyAdapter = (target: string, method: string, given: readonly unknown[]) => unknown;
+
+interface Known {
+  method: string;
+  row: Operation;
+  checks: ReturnType<typeof checksOf>;
+  /** Where the request says nothing more than its name. */
+  given?: readonly unknown[];
+}
+
+/** What the requests of a family lead to, by their operation. */
+function knownRequests(family: FamilyName): ReadonlyMap<unknown, Known> {
+  const { operations, switching } = familyOf(family);
+  const known = new Map<unknown, Known>();
+  for (const [method, row] of Object.entries(operations)) {
+    if (row.asks) known.set(row.asks, { method, row, checks: checksOf(row) });
+  }
+  for (const isActive of switching ? [true, false] : []) {
+    const row: Operation = { needs: switching };
+    known.set(isActive ? 'activate' : 'deactivate', { method: 'setActive', row, checks: {}, given: [isActive] });
+  }
+  return known;
+}
+
+/** Every plugin could ask for every family, but the tables are the same for all. */
+const known = Object.fromEntries(
+  (Object.keys(families) as FamilyName[]).map((family) => [family, knownRequests(family)]),
+);
+
+const isGrantId = (id: unknown) => typeof id === 'string' && id.length > 0 && id.length <= 80;
+
+/**
+ * The call that makes the requests of a family. A request passes only when the plugin is permitted, it is exactly what
+ * the operation takes, the plugin has the right to the target, and the files in it were lent to the plugin.
+ */
+export function familyCapability(
+  name: FamilyName,
+  given: { rights: PluginRights; adapter: FamilyAdapter | undefined; tracker: PluginOperationTracker },
+): (request: FamilyRequest) => Promise<unknown> {
+  const { rights, adapter, tracker } = given;
+  const family = familyOf(name);
+  const requests = known[name]!;
+
+  return async (request) => {
+    rights.require(family.needs);
+    const refusal = () => rights.refusal('INVALID_REQUEST', `${family.label} 请求无效`);
+    if (!isPlainRecord(request)) throw refusal();
+    const { target, operation, ...held } = request;
+    const asked = requests.get(operation);
+    if (!asked || typeof target !== 'string') throw refusal();
+    const { method, row, checks } = asked;
+    const { lends, needs = [] } = row;
+
+    const read = (fileFor: (grantId: string) => string | undefined) => {
+      if (lends && lends.path in held) throw refusal();
+      const whole = lends ? exchangeFiles(held, lends.grant, lends.path, fileFor) : held;
+      const values = readArguments(checks, whole);
+      if (!values) throw refusal();
+      return values;
+    };
+    const grantIds = lends ? [held[lends.grant]].flat() : [];
+    if (new Set(grantIds).size < grantIds.length) throw refusal();
+    // Whether it is a request comes first. Only then it matters which files it means.
+    let values = read((id) => (isGrantId(id) ? '/' : undefined));
+
+    rights.requireTarget(target, named('control', name));
+    rights.require(needs);
+    if (needs.includes('host-config.write')) rights.requireTarget(target, 'writeConfiguration');
+    const ask = requireAdapter(rights, name, adapter);
+    if (lends) {
+      values = read((id) => rights.grantedFile(id, lends.mode).path);
+      for (const id of grantIds) rights.consumeFile(id as string);
+    }
+
+    const run = () => ask(target, method, asked.given ?? values);
+    const answer = await (family.isTracked && !row.looks ? tracker.run(rights.pluginId, run, row.ends) : run());
+    if (!row.answers) return null;
+    const isRecord = typeof answer === 'object' && answer !== null;
+    const copy = isRecord ? toCapabilityJson(rights, answer, family.maxAnswerBytes) : answer;
+    const { success, data } = row.answers.safeParse(copy);
+    if (success && (row.fits?.(data, values[0]) ?? true)) return data;
+    throw rights.refusal('INVALID_REQUEST', family.wrongAnswer[operation as string] ?? family.wrongAnswer.any);
+  };
+}

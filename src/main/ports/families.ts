@@ -1,0 +1,221 @@
+/**
+ * The requests that a plugin can make, in families: one for each feature, and
+ * one for the adapters of the coding agents. Together with the rows of its
+ * operations, a family is all that stands between a plugin and what it leads to.
+ */
+
+import { z } from 'zod';
+import type { PluginPermission } from '../../shared/plugins.ts';
+import { type Operation, own } from './row.ts';
+import { type FeatureName, operations } from './table.ts';
+
+interface Family {
+  readonly operations: Readonly<Record<string, Operation>>;
+  /** How messages name it. */
+  readonly label: string;
+  /** What the plugin must be permitted for every request. */
+  readonly needs: readonly PluginPermission[];
+  /** The same for switching the feature on and off. Without this column, plugins cannot do that. */
+  readonly switching?: readonly PluginPermission[];
+  /** What the plugin must be permitted before it gets the family at all, where that is more than `needs`. */
+  readonly granting?: readonly PluginPermission[];
+  /** A plugin is not switched off while such a request runs, and makes none while it is. */
+  readonly isTracked?: boolean;
+  readonly maxAnswerBytes: number;
+  /** What is said of a wrong answer, by operation where one differs. */
+  readonly wrongAnswer: { readonly [operation: string]: string; readonly any: string };
+}
+
+const mebibyte = 2 ** 20;
+
+/** How the agent answered to a change of its integration. */
+const agentConnection = z.object({ version: z.string().max(80).nullable(), connected: z.boolean() });
+const agentProbe = z.object({
+  integration: z.enum(['not_configured', 'installed', 'disabled', 'broken']),
+  installedVersion: z.string().max(80).nullable(),
+  capabilityDigest: z
+    .string()
+    .regex(/^[\da-f]{64}$/)
+    .nullable(),
+});
+type Connects = () => Promise<z.infer<typeof agentConnection>>;
+
+const agentOperations = {
+  install: own<Connects>({
+    asks: 'install',
+    needs: ['process.launch', 'host-config.write'],
+    answers: agentConnection,
+  }),
+  installPet: own<(petId: string) => ReturnType<Connects>>({
+    asks: 'install-pet',
+    holds: { resourceId: z.string().regex(/^[a-z][a-z\d-]{0,63}$/) },
+    needs: ['process.launch', 'host-config.write', 'asset.read'],
+    answers: agentConnection,
+  }),
+  update: own<Connects>({
+    asks: 'update',
+    needs: ['process.launch', 'host-config.write'],
+    answers: agentConnection,
+  }),
+  resume: own<Connects>({ asks: 'resume', needs: ['process.launch'], answers: agentConnection }),
+  pause: own<() => Promise<void>>({ asks: 'pause', ends: true }),
+  probePlugin: own<() => Promise<z.infer<typeof agentProbe>>>({
+    asks: 'probe',
+    needs: ['process.launch'],
+    looks: true,
+    answers: agentProbe,
+  }),
+  selfTest: own<() => Promise<void>>({ asks: 'self-test', needs: ['process.launch'] }),
+  uninstall: own<() => Promise<void>>({ asks: 'uninstall', needs: ['process.launch', 'host-config.write'] }),
+} satisfies Record<string, Operation>;
+
+export const families = {
+  agentRuntime: {
+    operations: agentOperations,
+    label: 'Agent runtime',
+    needs: ['agent-runtime.control'],
+    isTracked: true,
+    maxAnswerBytes: mebibyte,
+    wrongAnswer: { any: 'Agent runtime adapter 返回无效', probe: 'Agent runtime probe返回无效' },
+  },
+  nativePet: {
+    operations: operations.nativePet,
+    label: 'Native pet',
+    needs: ['native-pet.control', 'asset.read'],
+    granting: ['native-pet.control'],
+    isTracked: true,
+    maxAnswerBytes: mebibyte / 2,
+    wrongAnswer: {
+      any: 'Native pet action返回无效',
+      overview: 'Native pet overview返回无效',
+      'local-package-directory': 'Native pet path返回无效',
+      'suggested-web-file-name': 'Native pet path返回无效',
+    },
+  },
+  desktopArchive: {
+    operations: operations.desktopArchive,
+    label: 'Desktop archive',
+    needs: ['desktop.files'],
+    switching: [],
+    maxAnswerBytes: mebibyte,
+    wrongAnswer: { any: 'Desktop archive adapter 返回无效' },
+  },
+  restScreen: {
+    operations: operations.restScreen,
+    label: 'Rest screen',
+    needs: ['global-shortcut', 'power-events', 'screen.read', 'window.manage'],
+    switching: [],
+    maxAnswerBytes: mebibyte,
+    wrongAnswer: { any: 'Rest screen action返回无效' },
+  },
+  interactionPacks: {
+    operations: operations.interactionPacks,
+    label: 'Interaction packs',
+    needs: ['asset.read', 'pointer.observe', 'screen.read', 'window.manage'],
+    switching: [],
+    maxAnswerBytes: mebibyte,
+    wrongAnswer: { any: 'Interaction packs enabled返回无效' },
+  },
+  conversation: {
+    operations: operations.conversation,
+    label: 'Conversation',
+    needs: ['ipc.authorized', 'storage.namespaced'],
+    switching: ['window.manage', 'safe-storage'],
+    maxAnswerBytes: 128 * mebibyte,
+    wrongAnswer: {
+      any: 'Conversation adapter返回无效',
+      cancel: 'Conversation cancel返回无效',
+      'get-title': 'Conversation title返回无效',
+    },
+  },
+  wechatExperiment: {
+    operations: operations.wechat,
+    label: 'WeChat experiment',
+    needs: ['conversation.bridge', 'ipc.authorized', 'network.declared-origin', 'safe-storage', 'storage.namespaced'],
+    switching: [],
+    maxAnswerBytes: 2 * mebibyte,
+    wrongAnswer: { any: 'WeChat experiment adapter返回无效' },
+  },
+  personalReminders: {
+    operations: operations.personalReminders,
+    label: 'Personal reminders',
+    needs: ['safe-storage'],
+    switching: ['notification.deliver', 'power-events', 'window.manage'],
+    granting: ['ipc.authorized', 'notification.deliver', 'power-events', 'safe-storage', 'window.manage'],
+    maxAnswerBytes: 4 * mebibyte,
+    wrongAnswer: {
+      any: 'Personal reminders adapter返回无效',
+      'discard-proposal': 'Personal reminders boolean返回无效',
+      'authorize-chat-send': 'Personal reminders boolean返回无效',
+      'has-conflict': 'Personal reminders boolean返回无效',
+    },
+  },
+} satisfies Record<string, Family>;
+
+export type FamilyName = keyof typeof families;
+
+export const familyOf = (name: FamilyName): Family => families[name];
+
+/** The plugin that a feature belongs to, and the services of the host that it may ask for. */
+interface FeaturePlugin {
+  readonly id: string;
+  /** The family of its requests. Without one it switches its feature by the configuration of `target`. */
+  readonly family?: FamilyName;
+  /** The feature itself. */
+  readonly target: string;
+  /** What the user can set in it. */
+  readonly settings?: string;
+}
+
+const featurePlugins = {
+  nativePet: { id: 'native-pet.codex-surfaces', family: 'nativePet', target: 'native-pet.codex-surfaces' },
+  desktopArchive: {
+    id: 'builtin.desktop-archive',
+    family: 'desktopArchive',
+    target: 'desktop.archive',
+    settings: 'desktop.archive-settings',
+  },
+  restScreen: {
+    id: 'builtin.rest-screen',
+    family: 'restScreen',
+    target: 'rest-screen.runtime',
+    settings: 'rest-screen.settings',
+  },
+  personalReminders: {
+    id: 'builtin.personal-reminders',
+    family: 'personalReminders',
+    target: 'personal-reminders.runtime',
+    settings: 'personal-reminders.settings',
+  },
+  interactionPacks: {
+    id: 'builtin.interaction-packs',
+    family: 'interactionPacks',
+    target: 'interaction-packs.runtime',
+    settings: 'interaction-packs.settings',
+  },
+  proactiveCompanion: {
+    id: 'builtin.proactive-companion',
+    target: 'proactive-companion.runtime',
+    settings: 'proactive-companion.settings',
+  },
+  conversation: {
+    id: 'builtin.conversation-center',
+    family: 'conversation',
+    target: 'conversation-center.runtime',
+  },
+  wechat: {
+    id: 'integration.wechat-experiment',
+    family: 'wechatExperiment',
+    target: 'wechat-experiment.runtime',
+  },
+} satisfies { readonly [Name in FeatureName]?: FeaturePlugin };
+
+/** A feature that is reached through its plugin. */
+export type PluginFeatureName = keyof typeof featurePlugins;
+export const pluginFeatures = Object.keys(featurePlugins) as readonly PluginFeatureName[];
+
+export const pluginOf = (name: PluginFeatureName): FeaturePlugin => featurePlugins[name];
+
+/** "invokeConversation", "controlConversation": how a call and a right are named after their family. */
+export const named = <Prefix extends string>(prefix: Prefix, family: FamilyName) =>
+  `${prefix}${family.charAt(0).toUpperCase()}${family.slice(1)}` as `${Prefix}${Capitalize<FamilyName>}`;

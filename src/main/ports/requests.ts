@@ -1,0 +1,48 @@
+/** From the arguments of an operation to the request of a plugin, and back. Both ways go through the same checks. */
+
+import { z } from 'zod';
+import { channels } from '../../shared/channels/table.ts';
+import type { Operation } from './row.ts';
+
+type Checks = Readonly<Record<string, z.ZodType>>;
+type Held = Readonly<Record<string, unknown>>;
+
+/** The fields of this one stand in the request itself. It is always the last. */
+const allOthers = '...';
+
+const isNamed = (holds: Operation['holds']): holds is Checks => holds !== undefined && !Array.isArray(holds);
+
+/** What the requests for an operation hold, in the order of its arguments. */
+export function checksOf({ call, takes, holds }: Operation): Checks {
+  if (isNamed(holds)) return holds;
+  const row: { roles: readonly string[]; takes?: readonly z.ZodType[] } = call ? channels[call] : { roles: [] };
+  const arguments_ = row.takes ?? [];
+  const names = takes ?? holds ?? arguments_.map(() => 'input');
+  const checkOf = (name: string, index: number): z.ZodType => {
+    if (!takes) return arguments_[index]!;
+    if (name === 'owner') return z.enum(row.roles);
+    const [input] = arguments_;
+    return name === 'input' ? input! : (input as z.ZodObject<Record<string, z.ZodType>>).shape[name]!;
+  };
+  return Object.fromEntries(names.map((name, index) => [name, checkOf(name, index)]));
+}
+
+/** None when something is missing, wrong or too much. */
+export function readArguments(checks: Checks, held: Held): unknown[] | undefined {
+  const others = { ...held };
+  const given: unknown[] = [];
+  for (const [name, check] of Object.entries(checks)) {
+    const { success, data } = check.safeParse(name === allOthers ? others : others[name]);
+    if (!success) return undefined;
+    given.push(data);
+    if (name === allOthers) return given;
+    delete others[name];
+  }
+  return Object.keys(others).length > 0 ? undefined : given;
+}
+
+/** The same request with something else for each lent file, under another name. */
+export function exchangeFiles(held: Held, from: string, to: string, exchange: (file: string) => unknown) {
+  const { [from]: files, ...others } = held;
+  return { ...others, [to]: Array.isArray(files) ? files.map(exchange) : exchange(files as string) };
+}
