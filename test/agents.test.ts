@@ -24,7 +24,8 @@ function work({ screen }: Pet, { command, work }: AgentTool, prompt: string) {
 async function openLinking(pet: Pet): Promise<AppWindow> {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  await settings.click('Linking');
+  await settings.click('Plugin Center');
+  await settings.click('Agent Linking');
   return settings;
 }
 

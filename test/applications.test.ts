@@ -36,7 +36,7 @@ function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWrit
 async function openLinking(pet: Pet) {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  await settings.click('Linking');
+  await settings.click('Plugin Center');
   await settings.click('App Linking');
   await settings.see('VS Code real integration status');
   return settings;
@@ -58,7 +58,7 @@ test('a task fails in the editor: the pet takes part in it, and the open setting
   await settings.see('Active task/debug · 0');
 
   await settings.evaluate(`api.setLanguagePreference('zh').then(() => void setTimeout(() => location.reload()))`);
-  await settings.click('联动');
+  await settings.click('插件中心');
   await settings.click('应用联动');
   await settings.see('实例 · 实例在线');
   await settings.see('事件 · 事件链路健康');

@@ -48,7 +48,7 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   const inUserData = (name: string) => join(pet.screen.userData, name);
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  await settings.click('Linking');
+  await settings.click('Plugin Center');
   await settings.click('App Linking');
   await settings.click('Prepare bridge and extension');
   await settings.see(/Local bridge installed$/);

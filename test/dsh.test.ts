@@ -11,7 +11,8 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   const desktop = await pet.window('pet');
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  await settings.click('Linking');
+  await settings.click('Plugin Center');
+  await settings.click('Agent Linking');
   await settings.click('Install integration');
   await settings.click('Run local self-test');
   await settings.see(/passed self-test/);

@@ -10,7 +10,7 @@ test('the user makes each character the pet of Codex, sees it there, takes its p
   const config = () => readFileSync(join(pet.screen.userData, codex, 'config.toml'), 'utf8');
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
-  await settings.click('Linking');
+  await settings.click('Plugin Center');
   await settings.click('Native Pets');
   await settings.see(/^莓果果/);
 

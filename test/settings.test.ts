@@ -114,7 +114,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   const chinese = new Set(await walk());
 
   const names =
-    /^(Vantrel Pal( v)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|Ctrl .*|ChatGPT.*|English|中文|绒绒团(收纳箱)?)$/;
+    /^(Vantrel Pal.*|v|.* Agent|[a-z-]+(\.[a-z-]+)+(, .*)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|Ctrl .*|ChatGPT.*|English|中文|绒绒团(收纳箱)?)$/;
   expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
 });
 

@@ -1,16 +1,15 @@
-import { isValidElement, useEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { poseUrl } from '../kit/characterResources.ts';
 import { usePart } from '../kit/live.ts';
 import { Opening } from '../kit/Opening.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { FeedbackStack, useErrorText } from './FeedbackStack.tsx';
-import { pages } from './pages.tsx';
+import { pages, passingPage } from './pages.tsx';
 import { pageSlotOf } from './plugins/surfaces.ts';
 import { useSurfaces } from './plugins/useSurfaces.ts';
 import { Sidebar } from './Sidebar.tsx';
-import { SubPages } from './SubPages.tsx';
 import { currentTab, stored, useStored, useTexts } from './shell.ts';
-import { effectiveTab, type SettingsTab, type SettingsTabId, settingsTabs } from './tabs.ts';
+import { effectiveTab, type SettingsTab, settingsTabs } from './tabs.ts';
 
 export function SettingsApp() {
   return usePart(stored, Boolean) ? <SettingsWindow /> : <SettingsOpening />;
@@ -27,10 +26,10 @@ function SettingsWindow() {
   const current = usePart(currentTab, (id) => id);
   const main = useRef<HTMLElement>(null);
 
-  // A tab without a page is still to come; one whose plugin the user has switched off is gone.
+  // A tab whose plugin the user has switched off is gone.
   const tabs = settingsTabs.filter(({ id }) => {
     const slot = pageSlotOf(id);
-    return pages[id] && !(slot && surfaceOf(slot.id).state === 'disabled');
+    return !(slot && surfaceOf(slot.id).state === 'disabled');
   });
   const tab = effectiveTab(current, tabs);
   useEffect(() => {
@@ -52,7 +51,7 @@ function SettingsWindow() {
             aria-labelledby={`settings-tab-${id}`}
             hidden={id !== tab.id}
           >
-            <Page tab={id} isShown={id === tab.id} />
+            {(id === tab.id || id !== passingPage) && pages[id]}
           </div>
         ))}
       </main>
@@ -72,12 +71,4 @@ function PageHead({ tab }: { tab: SettingsTab }) {
       {tab.pose && <img src={poseUrl(characterId, tab.pose)} alt="" draggable={false} />}
     </header>
   );
-}
-
-/** What the user has not finished on a page waits there; one with sub-pages is there only while it is shown. */
-function Page({ tab, isShown }: { tab: SettingsTabId; isShown: boolean }) {
-  const { label } = useTexts().tabs[tab];
-  const page = pages[tab];
-  if (!page || isValidElement(page)) return page;
-  return isShown && <SubPages label={label} pages={page} />;
 }

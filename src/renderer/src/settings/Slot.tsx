@@ -20,7 +20,7 @@ export function Slot({ id, title, children }: SlotProps) {
 
   const enable = (pluginId: string) =>
     feedback.attempt(texts.enableFailed, async () => {
-      const { ok, overview } = await plugins.setPluginEnabled(pluginId, true);
+      const { ok, overview } = await plugins.change(pluginId, 'enable');
       if (!ok) throw new Error('The plugin is still off');
       const item = overview.items.find((known) => known.id === pluginId);
       return texts.enableSuccess(item?.displayName[language] ?? pluginId);

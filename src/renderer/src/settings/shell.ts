@@ -18,17 +18,9 @@ export const currentTab = new CurrentTab(settingsApi);
 export const plugins = new PluginCenter(settingsApi);
 export const appVersion = new MainValue({ ask: settingsApi.getAppVersion });
 export const updateStatus = new MainValue({ ask: settingsApi.getUpdateStatus, listen: settingsApi.onUpdateStatus });
-/** Free chat comes last at the start, and may wait until the user has unlocked the keyring. */
-export const storage = new MainValue({
-  ask: settingsApi.getConversationStorageStatus,
-  listen: (_, askAgain) =>
-    settingsApi.onConversationEvent(({ type }) => {
-      if (type !== 'request-chunk' && type !== 'active-conversation-changed') askAgain();
-    }),
-});
 
 export const startShell = (): Off =>
-  together(...[feedback, stored, currentTab, plugins, appVersion, updateStatus, storage].map((part) => part.start()));
+  together(...[feedback, stored, currentTab, plugins, appVersion, updateStatus].map((part) => part.start()));
 
 /** One part of what main has stored. The pages are there as soon as it is. */
 export const useStored = <Part>(select: (state: StoredSettingsState) => Part): Part =>

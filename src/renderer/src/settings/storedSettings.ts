@@ -1,6 +1,7 @@
 import type { SettingsApi } from '../../../shared/channels/pages.ts';
 import type { ProviderPreset, PublicConfig } from '../../../shared/config.ts';
 import type { Off } from '../../../shared/emitter.ts';
+import type { PluginCenterOverview } from '../../../shared/plugins.ts';
 import { Live } from '../kit/live.ts';
 
 export interface StoredSettingsState {
@@ -12,19 +13,30 @@ export interface StoredSettingsState {
   archiveFolderText: string;
 }
 
+type Api = Pick<SettingsApi, 'getConfig' | 'getPresets' | 'getAutoLaunch' | 'onPluginCenterOverview'>;
+
 /** What main has stored, as the window saw it last; null until it was read for the first time. */
 export class StoredSettings extends Live<StoredSettingsState | null> {
-  readonly #api: Pick<SettingsApi, 'getConfig' | 'getPresets' | 'getAutoLaunch'>;
+  readonly #api: Api;
+  #running: readonly string[] = [];
 
-  constructor(api: Pick<SettingsApi, 'getConfig' | 'getPresets' | 'getAutoLaunch'>) {
+  constructor(api: Api) {
     super(null);
     this.#api = api;
   }
 
   start(): Off {
     void this.reload();
-    return () => {};
+    return this.#api.onPluginCenterOverview(this.#followPlugins);
   }
+
+  /** Some settings are known only while their plugin runs. What the user is typing stays. */
+  readonly #followPlugins = async ({ items }: PluginCenterOverview) => {
+    const running = items.filter(({ lifecycleState }) => lifecycleState === 'active').map(({ id }) => id);
+    const hasNew = running.some((id) => !this.#running.includes(id));
+    this.#running = running;
+    if (hasNew) this.changeConfig(await this.#api.getConfig());
+  };
 
   readonly reload = async (): Promise<void> => {
     const [config, presets, opensAtLogin] = await Promise.all([

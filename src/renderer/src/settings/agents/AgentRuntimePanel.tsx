@@ -1,6 +1,6 @@
 import { Fragment } from 'react';
 import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../../../shared/agentRuntime.ts';
-import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.ts';
+import type { AgentRuntimeId } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useLanguage } from '../../kit/language.tsx';
 import { useLive, usePart } from '../../kit/live.ts';
@@ -26,12 +26,12 @@ import {
 } from './agentStateLabels.ts';
 
 /** Which coding agents are there, what is linked, and why one is silent. */
-export function AgentRuntimePanel({ runtimeIds = agentRuntimeIds }: { runtimeIds?: readonly AgentRuntimeId[] }) {
+export function AgentRuntimePanel({ runtimeIds }: { runtimeIds: readonly AgentRuntimeId[] }) {
   const { language } = useLanguage();
   const texts = agentRuntimePanelTexts[language];
   const linking = useLive(() => new AgentLinking(settingsApi));
   const overview = linking.state;
-  if (!overview) return <p className="soft">…</p>;
+  if (!overview) return <p className="soft awaited">…</p>;
   return (
     <>
       <Section kicker={texts.privacyBadge} heading={texts.title} hint={texts.subtitle}>

@@ -1,20 +1,25 @@
-import { type ApplicationRuntimeStatus, applicationRuntimeIds } from '../../../../shared/applicationRuntime.ts';
+import type { ApplicationRuntimeId, ApplicationRuntimeStatus } from '../../../../shared/applicationRuntime.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useLanguage } from '../../kit/language.tsx';
 import { useLive, usePart } from '../../kit/live.ts';
 import { IntegrationActionSet } from '../management/IntegrationActionSet.tsx';
+import { ManagementTarget } from '../management/ManagementTarget.tsx';
 import { integrationStatusItems, PluginManagementStatuses } from '../management/PluginManagementStatuses.tsx';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
 import { ApplicationLinking } from './applicationLinking.ts';
 import { applicationPanel } from './applicationPanel.ts';
 
-/** Which applications are there, what is linked, and whether news arrives. */
-export function ApplicationPanels() {
+/** Whether each application is there and linked, and whether news arrives. */
+export function ApplicationPanels({ applications }: { applications: readonly ApplicationRuntimeId[] }) {
   const linking = useLive(() => new ApplicationLinking(settingsApi));
   const overview = linking.state;
-  if (!overview) return <p className="soft">…</p>;
-  return applicationRuntimeIds.map((id) => <ApplicationPanel key={id} linking={linking} status={overview[id]} />);
+  if (!overview) return <p className="soft awaited">…</p>;
+  return applications.map((id) => (
+    <ManagementTarget key={id} id={`application.${id}`}>
+      <ApplicationPanel linking={linking} status={overview[id]} />
+    </ManagementTarget>
+  ));
 }
 
 function ApplicationPanel({ linking, status }: { linking: ApplicationLinking; status: ApplicationRuntimeStatus }) {

@@ -2,16 +2,47 @@ import { useState } from 'react';
 import type { ConversationFailure } from '../../../../shared/conversation.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
-import { usePart } from '../../kit/live.ts';
+import { useLive } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
+import { useSurfaces } from '../plugins/useSurfaces.ts';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { feedback, storage, stored, useTexts } from '../shell.ts';
+import { currentTab, feedback, stored, useTexts } from '../shell.ts';
 import { describeStorage, type StorageText } from './storageText.ts';
 
-/** Where chats are kept, and for how long. */
 export function HistoryPage() {
+  const { state } = useSurfaces()('settings.conversation-center');
+  if (state === 'loading') return null;
+  return state === 'active' || state === 'unavailable' ? <LocalHistory /> : <ChatOff />;
+}
+
+/** Nobody answers for the history while chat is off. */
+function ChatOff() {
+  const { history: texts } = useTexts();
+  return (
+    <Section heading={texts.chatOffHeading} hint={texts.chatOffHint}>
+      <div className="cluster">
+        <Button onClick={() => currentTab.select('agents')}>{texts.openPluginCenter}</Button>
+      </div>
+    </Section>
+  );
+}
+
+/** Free chat comes last at the start, and may wait until the user has unlocked the keyring. */
+const followStorage = () =>
+  new MainValue({
+    ask: settingsApi.getConversationStorageStatus,
+    listen: (_, askAgain) =>
+      settingsApi.onConversationEvent(({ type }) => {
+        if (type !== 'request-chunk' && type !== 'active-conversation-changed') askAgain();
+      }),
+  });
+
+/** Where chats are kept, and for how long. */
+function LocalHistory() {
   const { history: texts, genericError, language } = useTexts();
-  const known = usePart(storage, (state) => state ?? null);
+  const storage = useLive(followStorage);
+  const known = storage.state ?? null;
   const [isBusy, setIsBusy] = useState(false);
   const { status, detail, stats, badge, look } = describeStorage(known, texts);
   const isSaving = known?.mode === 'encrypted';

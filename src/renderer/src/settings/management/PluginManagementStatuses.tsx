@@ -97,9 +97,11 @@ export function integrationStatusItems(status: IntegrationStatus, texts: Integra
   ];
 }
 
-export function PluginManagementStatuses({ items }: { items: StatusItem[] }) {
+/** The label is for whoever cannot see what they stand on. */
+export function PluginManagementStatuses({ items, label }: { items: StatusItem[]; label?: string }) {
   return (
-    <div className="cluster">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset holds fields, these are words
+    <div className="cluster" role="group" aria-label={label}>
       {items.map(({ id, ...status }) => (
         <PluginManagementStatus key={id} {...status} />
       ))}

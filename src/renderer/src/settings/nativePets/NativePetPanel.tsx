@@ -34,7 +34,7 @@ export function NativePetPanel() {
   const { pets } = natives.state;
   const isUsable = pets ? pets.schemaVersion === 2 && pets.packages.length > 0 : hasNativePetBridge(settingsApi);
   if (!isUsable) return <p className="notice fair">{texts.reloadVantrel}</p>;
-  if (!pets) return <p className="soft">…</p>;
+  if (!pets) return <p className="soft awaited">…</p>;
   return (
     <>
       <PetSection natives={natives} pets={pets} />

@@ -14,9 +14,14 @@ test('a plugin is marked while it is switched, and what the switch brings is new
     onPluginCenterOverview: () => () => {},
     retryPluginHost: act,
     setPluginEnabled: act,
+    installPlugin: act,
+    updatePlugin: act,
+    rollbackPlugin: act,
+    uninstallPlugin: act,
+    refreshPluginCatalog: act,
   });
   const end = plugins.start();
-  const switched = plugins.setPluginEnabled('a', true);
+  const switched = plugins.change('a', 'enable');
   expect(plugins.state).toMatchObject({ overview: null, loadFailed: false, changingPluginId: 'a' });
   // One that was refused says how things are all the same.
   switches[0]?.resolve({ ok: false, overview: overview('new') } as PluginActionResult);

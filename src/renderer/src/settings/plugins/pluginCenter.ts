@@ -1,6 +1,6 @@
 import type { SettingsApi } from '../../../../shared/channels/pages.ts';
 import { type Off, together } from '../../../../shared/emitter.ts';
-import type { PluginActionResult, PluginCenterOverview } from '../../../../shared/plugins.ts';
+import type { DistributionOperation, PluginActionResult, PluginCenterOverview } from '../../../../shared/plugins.ts';
 import { Live } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 
@@ -9,13 +9,22 @@ export interface PluginCenterState {
   overview: PluginCenterOverview | null;
   loadFailed: boolean;
   retryingHost: boolean;
-  /** The plugin that is being switched on or off. */
+  refreshingCatalog: boolean;
+  /** The plugin that is being switched on or off, fetched or removed. */
   changingPluginId: string | null;
 }
 
 type Api = Pick<
   SettingsApi,
-  'getPluginCenterOverview' | 'onPluginCenterOverview' | 'retryPluginHost' | 'setPluginEnabled'
+  | 'getPluginCenterOverview'
+  | 'installPlugin'
+  | 'onPluginCenterOverview'
+  | 'refreshPluginCatalog'
+  | 'retryPluginHost'
+  | 'rollbackPlugin'
+  | 'setPluginEnabled'
+  | 'uninstallPlugin'
+  | 'updatePlugin'
 >;
 
 /** The plugins as the whole window sees them. */
@@ -24,26 +33,53 @@ export class PluginCenter extends Live<PluginCenterState> {
   readonly #overview: MainValue<PluginCenterOverview>;
 
   constructor(api: Api) {
-    super({ overview: null, loadFailed: false, retryingHost: false, changingPluginId: null });
+    super({
+      overview: null,
+      loadFailed: false,
+      retryingHost: false,
+      refreshingCatalog: false,
+      changingPluginId: null,
+    });
     this.#api = api;
     this.#overview = new MainValue({ ask: api.getPluginCenterOverview, listen: api.onPluginCenterOverview });
   }
 
   start(): Off {
-    const follow = () => {
-      const { state } = this.#overview;
-      this.#show({ loadFailed: state === null, ...(state && { overview: state }) });
-    };
-    return together(this.#overview.onChange(follow), this.#overview.start());
+    return together(this.#overview.onChange(this.#follow), this.#overview.start());
   }
+
+  readonly reload = async (): Promise<void> => {
+    this.#show({ loadFailed: false });
+    await this.#overview.ask();
+    this.#follow();
+  };
 
   readonly retryHost = (): Promise<PluginActionResult> =>
     this.#act({ retryingHost: true }, { retryingHost: false }, this.#api.retryPluginHost);
 
-  readonly setPluginEnabled = (pluginId: string, enabled: boolean): Promise<PluginActionResult> =>
-    this.#act({ changingPluginId: pluginId }, { changingPluginId: null }, () =>
-      this.#api.setPluginEnabled(pluginId, enabled),
-    );
+  readonly refreshCatalog = (): Promise<PluginActionResult> =>
+    this.#act({ refreshingCatalog: true }, { refreshingCatalog: false }, this.#api.refreshPluginCatalog);
+
+  readonly change = (
+    pluginId: string,
+    action: DistributionOperation,
+    clearData = false,
+  ): Promise<PluginActionResult> => {
+    const calls: Record<DistributionOperation, () => Promise<PluginActionResult>> = {
+      install: () => this.#api.installPlugin(pluginId),
+      update: () => this.#api.updatePlugin(pluginId),
+      rollback: () => this.#api.rollbackPlugin(pluginId),
+      uninstall: () => this.#api.uninstallPlugin(pluginId, { clearData }),
+      enable: () => this.#api.setPluginEnabled(pluginId, true),
+      disable: () => this.#api.setPluginEnabled(pluginId, false),
+    };
+    return this.#act({ changingPluginId: pluginId }, { changingPluginId: null }, calls[action]);
+  };
+
+  readonly #follow = () => {
+    const { state } = this.#overview;
+    this.#show({ loadFailed: state === null, ...(state && { overview: state }) });
+  };
 
   async #act(
     during: Partial<PluginCenterState>,

@@ -56,6 +56,13 @@ export const settingsSlotDefinitions = [
     presentation: 'page',
   },
   {
+    id: 'settings.conversation-center',
+    pluginId: 'builtin.conversation-center',
+    slot,
+    placement: 'history',
+    presentation: 'section',
+  },
+  {
     id: 'settings.wechat-experiment',
     pluginId: 'integration.wechat-experiment',
     slot,

@@ -1,6 +1,9 @@
 import type { Language } from '../../../../shared/values.ts';
 
 const zh = {
+  chatOffHeading: '聊天已关闭',
+  chatOffHint: '保存过的聊天记录都还在这台电脑上。在插件中心重新启用对话中心后，就能在这里管理。',
+  openPluginCenter: '前往插件中心',
   heading: '本地聊天记录',
   privacySummary:
     '启用后，标题和消息内容会由应用加密，保存在这台设备上。聊天仍直接发往你选择的模型厂商，绝不会上传到 Vantrel Pal 的服务器。',
@@ -33,6 +36,10 @@ const zh = {
 };
 
 const en: typeof zh = {
+  chatOffHeading: 'Chat is off',
+  chatOffHint:
+    'The chats that you saved are still on this computer. Enable the Conversation Center in the plugin center, and you can manage them here again.',
+  openPluginCenter: 'Open Plugin Center',
   heading: 'Local Chat History',
   privacySummary:
     "Once enabled, titles and message texts are stored on this device under the app's own encryption. Chats still go straight to the model provider you chose and are never uploaded to servers of Vantrel Pal.",

@@ -19,7 +19,7 @@ const zh = {
     routines: { label: '日常提醒', description: '管理固定时段出现的本地日常提醒。' },
     reminders: { label: '我的提醒', description: '查看和管理你通过对话创建的个人提醒。' },
     models: { label: '模型服务', description: '可选高级功能：配置自由对话使用的模型厂商、模型和 API Key。' },
-    agents: { label: '联动', description: '看看宠物能跟上哪些工具，把它们连接起来。' },
+    agents: { label: '插件中心', description: '管理内置功能、Agent 联动、原生宠物，以及后续逐步开放的应用插件。' },
     history: { label: '聊天与历史', description: '管理本机聊天记录、临时会话和隐私选项。' },
     experiments: { label: '微信宠聊', description: '把这台电脑上的宠物连接到微信，继续使用当前模型与角色人格聊天。' },
     support: {
@@ -49,8 +49,8 @@ const en: typeof zh = {
       description: 'Optional advanced feature: configure the provider, model, and API key used for open-ended chat.',
     },
     agents: {
-      label: 'Linking',
-      description: 'See which of your tools the pet can follow, and link them.',
+      label: 'Plugin Center',
+      description: 'Manage built-in features, Agent linking, native pets, and app plugins added over time.',
     },
     history: {
       label: 'Chat & History',

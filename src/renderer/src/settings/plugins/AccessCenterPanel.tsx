@@ -1,0 +1,171 @@
+import { useId, useMemo } from 'react';
+import type { PluginCenterItem, PluginCenterOverview } from '../../../../shared/plugins.ts';
+import { Button } from '../../kit/Button.tsx';
+import { useLanguage } from '../../kit/language.tsx';
+import { useLive, usePart } from '../../kit/live.ts';
+import { Tab, TabList } from '../../kit/TabList.tsx';
+import { ManagementTarget, WantedPanel } from '../management/ManagementTarget.tsx';
+import { Section } from '../Section.tsx';
+import { settingsApi } from '../settingsApi.ts';
+import { plugins } from '../shell.ts';
+import {
+  AccessCenter,
+  frameworkHealth,
+  isUsable,
+  managementTarget,
+  pluginCenterMode,
+  pluginCenterModes,
+} from './accessCenter.ts';
+import { hostedPanels } from './hostedPanels.tsx';
+import { NoticeLine } from './NoticeLine.tsx';
+import { PluginCard } from './PluginCard.tsx';
+import { pluginCenterTexts } from './pluginCenterTexts.ts';
+
+/** Every plugin: what it is, whether it runs, and what can be done with it. */
+export function AccessCenterPanel() {
+  const { language } = useLanguage();
+  const texts = pluginCenterTexts[language];
+  const center = useLive(() => new AccessCenter(plugins));
+  const overview = usePart(plugins, (state) => state.overview);
+  const { mode } = center.state;
+  const panelId = useId();
+  if (!overview) return <Reading />;
+  return (
+    <>
+      <Head center={center} overview={overview} />
+      <TabList
+        className="sub-tabs"
+        label={texts.tabAria}
+        orientation="horizontal"
+        ids={pluginCenterModes}
+        selected={mode}
+        onSelect={center.select}
+      >
+        {pluginCenterModes.map((id) => (
+          <Tab
+            key={id}
+            id={`${panelId}-${id}`}
+            isSelected={id === mode}
+            aria-controls={panelId}
+            onClick={() => center.select(id)}
+          >
+            {texts.modes[id]}
+          </Tab>
+        ))}
+      </TabList>
+      <div key={mode} id={panelId} className="page" role="tabpanel" aria-labelledby={`${panelId}-${mode}`}>
+        <Cards center={center} overview={overview} />
+        <HostedPanels center={center} />
+      </div>
+    </>
+  );
+}
+
+function Reading() {
+  const { language } = useLanguage();
+  const texts = pluginCenterTexts[language];
+  const loadFailed = usePart(plugins, (state) => state.loadFailed);
+  return (
+    <section className="card">
+      <p role="status">{loadFailed ? texts.loadingFailed : texts.loading}</p>
+      {loadFailed && (
+        <div className="cluster">
+          <Button onClick={plugins.reload}>{texts.reload}</Button>
+          <Button onClick={() => settingsApi.openLogs()}>{texts.openLogs}</Button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface PartProps {
+  center: AccessCenter;
+  overview: PluginCenterOverview;
+}
+
+function Head({ center, overview }: PartProps) {
+  const { language } = useLanguage();
+  const texts = pluginCenterTexts[language];
+  const { retryingHost, refreshingCatalog, changingPluginId } = usePart(plugins, (state) => state);
+  const { notice } = center.state;
+  const { enabled, safeMode, distribution } = overview;
+  const hasCatalog = distribution !== undefined && distribution.status !== 'unconfigured';
+  const isOut = changingPluginId !== null || !enabled;
+  return (
+    <Section kicker="Vantrel Pal · Plugin API v0" heading={texts.title} hint={texts.intro}>
+      <p className="soft small">{hasCatalog ? texts.boundaryWithCatalog : texts.boundary}</p>
+      <p className={safeMode ? 'notice fair' : undefined} role="status">
+        {frameworkHealth(overview, language)}
+      </p>
+      <div className="cluster">
+        {hasCatalog && (
+          <Button busy={refreshingCatalog} disabled={refreshingCatalog || isOut} onClick={center.refreshCatalog}>
+            {refreshingCatalog ? texts.refreshingCatalog : texts.refreshCatalog}
+          </Button>
+        )}
+        <Button busy={retryingHost} disabled={retryingHost || isOut} onClick={center.retryHost}>
+          {retryingHost ? texts.retrying : texts.retry}
+        </Button>
+        <Button look="quiet" onClick={() => settingsApi.openLogs()}>
+          {texts.openLogs}
+        </Button>
+      </div>
+      <NoticeLine notice={notice?.pluginId === null ? notice : null} language={language} />
+    </Section>
+  );
+}
+
+function Cards({ center, overview }: PartProps) {
+  const { language } = useLanguage();
+  const texts = pluginCenterTexts[language];
+  const { retryingHost, changingPluginId } = usePart(plugins, (state) => state);
+  const { mode, notice } = center.state;
+  const items = overview.items.filter(({ category }) => mode === 'overview' || pluginCenterMode(category) === mode);
+  if (!items.length) {
+    return <p className="soft">{mode === 'applications' ? texts.emptyApplications : texts.empty}</p>;
+  }
+  const isOut = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
+  const managed = (item: PluginCenterItem) =>
+    mode === 'overview' && (!item.userControllable || item.userEnabled) ? managementTarget(item) : null;
+  return (
+    <div className="plugins">
+      {items.map((item) => {
+        const target = managed(item);
+        return (
+          <PluginCard
+            key={item.id}
+            item={item}
+            language={language}
+            notice={notice?.pluginId === item.id ? notice : null}
+            changing={item.id === changingPluginId}
+            actionsDisabled={isOut || (item.userEnabled && item.disableBlockedByDependents)}
+            onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
+            onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
+            onManage={target ? () => center.manage(target) : undefined}
+          />
+        );
+      })}
+    </div>
+  );
+}
+
+/** What belongs to the plugins of this tab, as long as they run. */
+function HostedPanels({ center }: { center: AccessCenter }) {
+  const { language } = useLanguage();
+  const state = usePart(plugins, (all) => all);
+  const { mode, target } = center.state;
+  const hosted = hostedPanels[mode];
+  const isThere = (pluginId: string) => isUsable(state, pluginId);
+  const wanted = target?.mode !== mode || !hosted ? null : isThere(target.targetId) ? target.targetId : hosted.targetId;
+  const want = useMemo(() => ({ id: wanted, arrive: center.arrive }), [wanted, center]);
+  const panel = hosted?.show(isThere);
+  if (!hosted || !panel) return null;
+  return (
+    <WantedPanel value={want}>
+      <ManagementTarget id={hosted.targetId}>
+        {hosted.note && <p className="soft">{pluginCenterTexts[language][hosted.note]}</p>}
+        {panel}
+      </ManagementTarget>
+    </WantedPanel>
+  );
+}

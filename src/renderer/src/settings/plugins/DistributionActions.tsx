@@ -1,0 +1,88 @@
+import { useState } from 'react';
+import type { DistributionOperation, PluginCenterItem, PluginInstallation } from '../../../../shared/plugins.ts';
+import type { Language } from '../../../../shared/values.ts';
+import {
+  type PluginAction,
+  PluginManagementActions,
+  PluginManagementDanger,
+} from '../management/PluginManagementActions.tsx';
+import { pluginCenterTexts } from './pluginCenterTexts.ts';
+
+interface DistributionActionsProps {
+  item: PluginCenterItem;
+  installation: PluginInstallation;
+  language: Language;
+  changing: boolean;
+  actionsDisabled: boolean;
+  onAction: (action: DistributionOperation, clearData: boolean) => void;
+}
+
+const busyLabels = {
+  install: 'installing',
+  update: 'updating',
+  rollback: 'rollingBack',
+  enable: 'enabling',
+  disable: 'disabling',
+} as const;
+
+/** What can be done with a plugin that comes from the official catalog. */
+export function DistributionActions(props: DistributionActionsProps) {
+  const { item, installation, language, changing, actionsDisabled, onAction } = props;
+  const { operation, canInstall, canEnable, canDisable, canUpdate, canRollback, canUninstall, canClearData } =
+    installation;
+  const texts = pluginCenterTexts[language];
+  const [isClearing, setIsClearing] = useState(false);
+
+  const offers = [
+    canInstall && 'install',
+    canDisable ? 'disable' : canEnable && 'enable',
+    canUpdate && 'update',
+    canRollback && 'rollback',
+  ] as const;
+  const actions = offers.flatMap((action): PluginAction[] =>
+    action
+      ? [
+          {
+            id: action,
+            semantic: action,
+            label: texts[action],
+            busyLabel: texts[busyLabels[action]],
+            busy: changing && operation === action,
+            disabled: actionsDisabled,
+            onAction: () => onAction(action, false),
+          },
+        ]
+      : [],
+  );
+  return (
+    <>
+      {actions.length > 0 && <PluginManagementActions actions={actions} />}
+      {canUninstall && (
+        <PluginManagementDanger
+          summary={texts.uninstallSummary}
+          detail={
+            <>
+              <p>{texts.uninstallDetail}</p>
+              {canClearData && (
+                <label>
+                  <input
+                    type="checkbox"
+                    checked={isClearing}
+                    onChange={({ target }) => setIsClearing(target.checked)}
+                  />{' '}
+                  {texts.clearData}
+                </label>
+              )}
+            </>
+          }
+          label={texts.uninstall}
+          busyLabel={texts.uninstalling}
+          busy={changing && operation === 'uninstall'}
+          disabled={actionsDisabled}
+          onAction={() => onAction('uninstall', isClearing)}
+        />
+      )}
+      {item.userEnabled && item.disableBlockedByDependents && <p className="soft small">{texts.controlBlocked}</p>}
+    </>
+  );
+}

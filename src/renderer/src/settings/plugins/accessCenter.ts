@@ -1,0 +1,164 @@
+import type { Off } from '../../../../shared/emitter.ts';
+import type {
+  DistributionOperation,
+  PluginActionResult,
+  PluginCategory,
+  PluginCenterItem,
+  PluginCenterOverview,
+} from '../../../../shared/plugins.ts';
+import type { Language } from '../../../../shared/values.ts';
+import { Live } from '../../kit/live.ts';
+import type { PluginCenter, PluginCenterState } from './pluginCenter.ts';
+import { type PluginCenterTexts, pluginCenterTexts } from './pluginCenterTexts.ts';
+
+/** In the order of their tabs. */
+export const pluginCenterModes = [
+  'overview',
+  'system',
+  'features',
+  'agent',
+  'applications',
+  'native',
+  'resources',
+] as const;
+export type PluginCenterMode = (typeof pluginCenterModes)[number];
+
+const modes: Readonly<Record<PluginCategory, Exclude<PluginCenterMode, 'overview'>>> = {
+  system: 'system',
+  feature: 'features',
+  channel: 'features',
+  agent: 'agent',
+  application: 'applications',
+  'native-pet': 'native',
+  resource: 'resources',
+};
+
+export const pluginCenterMode = (category: PluginCategory) => modes[category];
+
+/** The panel in which a plugin is managed, and the tab where that stands. */
+export interface ManagementTarget {
+  mode: PluginCenterMode;
+  targetId: string;
+}
+
+export function managementTarget({ id, category }: PluginCenterItem): ManagementTarget | null {
+  if (category === 'agent') return { mode: 'agent', targetId: 'integration.agent-runtime' };
+  if (category === 'application') return { mode: 'applications', targetId: id };
+  return category === 'native-pet' ? { mode: 'native', targetId: 'integration.native-pet' } : null;
+}
+
+/** Whether its panel has something to manage. Without plugins every feature works by itself. */
+export function isUsable({ overview, changingPluginId }: PluginCenterState, pluginId: string): boolean {
+  if (!overview?.enabled) return overview !== null;
+  const item = overview.items.find(({ id }) => id === pluginId);
+  return item?.userEnabled === true && item.lifecycleState === 'active' && pluginId !== changingPluginId;
+}
+
+/** How the plugins are on the whole. */
+export function frameworkHealth({ enabled, safeMode, items }: PluginCenterOverview, language: Language): string {
+  const texts = pluginCenterTexts[language];
+  if (safeMode) return texts.safeMode;
+  if (!enabled) return texts.frameworkDisabled;
+  const active = items.filter(({ lifecycleState }) => lifecycleState === 'active').length;
+  const notEnabled = items.filter(({ userControllable, userEnabled }) => userControllable && !userEnabled).length;
+  return texts.frameworkReady(active, notEnabled, items.length - active - notEnabled, items.length);
+}
+
+type TextKey = {
+  [Key in keyof PluginCenterTexts]: PluginCenterTexts[Key] extends string ? Key : never;
+}[keyof PluginCenterTexts];
+
+const errorTexts: Readonly<Record<string, TextKey>> = {
+  DEPENDENTS_ACTIVE: 'actionBlocked',
+  OPERATION_IN_PROGRESS: 'actionInProgress',
+  PLUGIN_NOT_DISABLEABLE: 'actionUnavailable',
+  PLUGIN_NOT_CONTROLLABLE: 'actionUnavailable',
+  PLUGIN_NOT_FOUND: 'actionUnavailable',
+  PREFERENCE_WRITE_FAILED: 'preferenceWriteFailed',
+  DISTRIBUTION_UNCONFIGURED: 'catalogUnavailable',
+  DISTRIBUTION_UNAVAILABLE: 'catalogUnavailable',
+  DATA_CLEAR_UNAVAILABLE: 'catalogUnavailable',
+};
+
+export const pluginActionErrorText = (errorCode: string): TextKey => errorTexts[errorCode] ?? 'actionFailed';
+
+/** How the last action went. */
+export interface PluginNotice {
+  /** Whose card tells it; null for what concerns all of them. */
+  pluginId: string | null;
+  hasFailed: boolean;
+  text: (language: Language) => string;
+}
+
+interface AccessCenterState {
+  mode: PluginCenterMode;
+  /** Where the user is being led to, until it is there. */
+  target: ManagementTarget | null;
+  notice: PluginNotice | null;
+}
+
+type Plugins = Pick<PluginCenter, 'change' | 'refreshCatalog' | 'retryHost'>;
+
+/** What the user looks for and does in the plugin center. */
+export class AccessCenter extends Live<AccessCenterState> {
+  readonly #plugins: Plugins;
+
+  constructor(plugins: Plugins) {
+    super({ mode: 'overview', target: null, notice: null });
+    this.#plugins = plugins;
+  }
+
+  start(): Off {
+    return () => {};
+  }
+
+  readonly select = (mode: PluginCenterMode): void => this.#show({ mode });
+
+  readonly manage = (target: ManagementTarget): void => this.#show({ mode: target.mode, target });
+
+  readonly arrive = (): void => this.#show({ target: null });
+
+  change({ id, displayName }: PluginCenterItem, action: DistributionOperation, clearData = false): Promise<void> {
+    return this.#run(id, () => this.#plugins.change(id, action, clearData), {
+      done: (language) => pluginCenterTexts[language].distributionSuccess(displayName[language], action),
+      refused: pluginActionErrorText,
+      failed: 'actionFailed',
+    });
+  }
+
+  readonly retryHost = (): Promise<void> =>
+    this.#run(null, this.#plugins.retryHost, {
+      done: say('retrySuccess'),
+      refused: (errorCode) => (errorCode === 'OPERATION_IN_PROGRESS' ? 'actionInProgress' : 'retryFailed'),
+      failed: 'retryFailed',
+    });
+
+  readonly refreshCatalog = (): Promise<void> =>
+    this.#run(null, this.#plugins.refreshCatalog, {
+      done: say('catalogRefreshed'),
+      refused: pluginActionErrorText,
+      failed: 'catalogUnavailable',
+    });
+
+  async #run(pluginId: string | null, act: () => Promise<PluginActionResult>, words: Words): Promise<void> {
+    this.#show({ notice: null });
+    const notice = await act().then(
+      (result) => (result.ok ? { hasFailed: false, text: words.done } : failure(words.refused(result.errorCode))),
+      () => failure(words.failed),
+    );
+    this.#show({ notice: { pluginId, ...notice } });
+  }
+
+  #show(changes: Partial<AccessCenterState>): void {
+    this.become({ ...this.state, ...changes });
+  }
+}
+
+interface Words {
+  done: PluginNotice['text'];
+  refused: (errorCode: string) => TextKey;
+  failed: TextKey;
+}
+
+const say = (key: TextKey) => (language: Language) => pluginCenterTexts[language][key];
+const failure = (key: TextKey) => ({ hasFailed: true, text: say(key) });
