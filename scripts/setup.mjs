@@ -40,16 +40,19 @@ export async function run(program) {
   }
 }
 
-/** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
+/** Makes everything ready, and is quick when it is. Only Linux has the packages that some commands need. @param {(keyof typeof packages)[]} needs */
 export function setUp(...needs) {
-  if (process.platform !== 'linux') throw new Hindrance('Vantrel Pal lives on Linux desktops only, so far.');
-  installPackages(needs.flatMap((need) => packages[need]));
+  if (process.platform === 'linux') installPackages(needs.flatMap((need) => packages[need]));
+  else if (needs.length) throw new Hindrance('This command works on Linux only. "npm start" shows the pet here too.');
+  else if (!process.features.typescript) throw new Hindrance('Here the pet needs Node 22.18 or newer.');
   // From here on `node` is the one that the project brings along.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
     say('Fetching the libraries');
+    // Windows cannot start npm by its name, but npm has started us and says where it lies.
+    const npm = process.platform === 'win32' ? ['node', process.env.npm_execpath ?? ''] : ['npm'];
     // Nothing that we use needs to run a script of its own at its installation.
-    show('npm', 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
+    show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
   build();
 }

@@ -6,12 +6,14 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { root, run, say, setUp } from './setup.mjs';
 
+const isLinux = process.platform === 'linux';
 const pagesFlag = '--live-pages';
 const petArguments = process.argv.slice(2).filter((argument) => argument !== pagesFlag);
 
 await run(async () => {
-  const hasScreen = Boolean(process.env.DISPLAY);
-  if (hasScreen) setUp('desktop');
+  const hasScreen = Boolean(process.env.DISPLAY) || !isLinux;
+  if (!isLinux) setUp();
+  else if (hasScreen) setUp('desktop');
   else setUp('desktop', 'virtualScreen');
   const show = () => (hasScreen ? startPet(process.env) : startOnVirtualScreen());
   return process.argv.includes(pagesFlag) ? withLivePages(show) : show();
@@ -19,7 +21,10 @@ await run(async () => {
 
 /** @param {() => Promise<number>} show @returns {Promise<number>} */
 async function withLivePages(show) {
-  const server = spawn('vite', ['--host', '127.0.0.1'], { cwd: root, stdio: ['ignore', 'pipe', 'inherit'] });
+  const server = spawn('node', [join(root, 'node_modules/vite/bin/vite.js'), '--host', '127.0.0.1'], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   try {
     process.env.VANTREL_RENDERER_URL = await new Promise((resolve, reject) => {
       let output = '';
@@ -38,7 +43,12 @@ async function withLivePages(show) {
 
 /** @param {NodeJS.ProcessEnv} environment @returns {Promise<number>} */
 function startPet(environment) {
-  const pet = spawn('node', [join(root, 'out/main/index.js'), ...petArguments], {
+  if (!isLinux) {
+    say('Here the pet runs on Electron, which is fetched the first time.');
+    say('This was written from documentation: nobody has seen it on macOS or Windows.');
+  }
+  const program = isLinux ? ['out/main/index.js'] : ['node_modules/electron/cli.js', '.'];
+  const pet = spawn('node', [...program.map((path) => join(root, path)), ...petArguments], {
     env: environment,
     stdio: 'inherit',
   });

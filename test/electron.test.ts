@@ -11,7 +11,7 @@ import { until } from './harness/until.ts';
 test('the application starts on Electron when its main script has been read, opens its windows and quits', async () => {
   const home = mkdtempSync(join(tmpdir(), 'electron-'));
   const socket = join(home, 'driver');
-  const application = spawn(process.execPath, ['test/fakes/asElectron.ts', 'out/main/index.js'], {
+  const application = spawn(process.execPath, ['test/fakes/asElectron.ts', '.'], {
     env: { PATH: process.env.PATH, HOME: home, VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_DRIVER: socket },
     stdio: ['ignore', 'inherit', 'pipe'],
   });

@@ -1,9 +1,9 @@
 /**
- * Runs a program as Electron would, on the stand-in: `node asElectron.ts out/main/index.js`. The application is ready
- * when its main script has been read to the end.
+ * Runs an application as Electron would, on the stand-in: `node asElectron.ts .`. It is ready when its main script has
+ * been read to the end.
  */
 
-import { registerHooks } from 'node:module';
+import { createRequire, registerHooks } from 'node:module';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { app } from './electron.ts';
@@ -16,5 +16,6 @@ registerHooks({
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3' });
 process.argv.splice(1, 1);
-await import(pathToFileURL(resolve(process.argv[1] ?? '')).href);
+const mainScript = createRequire(import.meta.url).resolve(resolve(process.argv[1] ?? ''));
+await import(pathToFileURL(mainScript).href);
 app.begin();
