@@ -42,6 +42,21 @@ function flush(path: string, flags: string): void {
   }
 }
 
+/** Repeats what fails because another program holds the file, as virus scanners do with a fresh one for a moment. */
+export function insist(act: () => void): void {
+  for (let pause = 5; ; pause *= 2) {
+    try {
+      act();
+      return;
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (pause > 200 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error;
+    }
+    // Whoever writes waits for the disk anyway.
+    for (const end = performance.now() + pause; performance.now() < end; );
+  }
+}
+
 export const systemDisk: Disk = {
   exists: existsSync,
   createFolder: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
@@ -55,7 +70,7 @@ export const systemDisk: Disk = {
     if (!isWindows) flush(path, 'r');
   },
   flush: (path) => flush(path, 'r+'),
-  rename: renameSync,
+  rename: isWindows ? (from, to) => insist(() => renameSync(from, to)) : renameSync,
   remove: (path) => rmSync(path, { force: true }),
   removeFolder: (path) => rmSync(path, { force: true, recursive: true }),
 };

@@ -114,12 +114,12 @@ test('what cannot be moved stays, and the others are moved', async () => {
 
 const kinds = ['file', 'folder', 'link'] as const;
 
-test('of all that want one name at the same moment one gets it, and the others stay', async () => {
+test.each(['linux', 'win32'] as const)('on %s, of all that want one name at once one gets it', async (platform) => {
   mkdirSync(archive);
   const names = Array.from({ length: 24 }, (_, index) => `${index}`);
   for (const [index, name] of names.entries()) put(join(desktop, name), kinds[index % 3]);
   const before = everything();
-  const moves = names.map((name) => moveWithoutReplacing(join(desktop, name), join(archive, 'wanted')));
+  const moves = names.map((name) => moveWithoutReplacing(join(desktop, name), join(archive, 'wanted'), platform));
   expect((await Promise.all(moves)).filter(Boolean)).toHaveLength(1);
   expect(everything()).toEqual(before);
 });

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import type { BigIntStats } from 'node:fs';
+import { type BigIntStats, lstatSync, renameSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,7 +19,13 @@ async function look(path: string): Promise<BigIntStats | undefined> {
  * Renames within a file system; false when something has the new name. Node's own rename would
  * replace it, and looking first leaves a moment in which another program can take the name.
  */
-export async function moveWithoutReplacing(from: string, to: string): Promise<boolean> {
+export async function moveWithoutReplacing(from: string, to: string, platform = process.platform): Promise<boolean> {
+  if (platform !== 'linux') {
+    // Nothing better is at hand there. Between these two lines no other move of ours gets its turn.
+    if (lstatSync(to, { throwIfNoEntry: false })) return false;
+    renameSync(from, to);
+    return true;
+  }
   const item = await look(from);
   // Between file systems mv would copy and delete, and could be stopped half way.
   if (!item || item.dev !== (await look(dirname(to)))?.dev) throw new Error(`${from} cannot be renamed to ${to}`);
