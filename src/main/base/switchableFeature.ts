@@ -1,3 +1,4 @@
+import { Emitter, type Off } from '../../shared/emitter.ts';
 import { SerialQueue } from './serialQueue.ts';
 
 /**
@@ -10,6 +11,7 @@ export class SwitchableFeature<Running extends object> {
   readonly #onStarted: () => void;
   readonly #stop: (running: Running) => void | Promise<void>;
   readonly #queue = new SerialQueue();
+  readonly #changes = new Emitter<{ running: [boolean] }>();
   #desiredActive = false;
   #ready = false;
   #running: Running | undefined;
@@ -46,6 +48,11 @@ export class SwitchableFeature<Running extends object> {
     return this.#running !== undefined;
   }
 
+  /** Tells whenever it has started, and before it stops. */
+  onRunningChanged(listener: (isRunning: boolean) => void): Off {
+    return this.#changes.on('running', listener);
+  }
+
   /** What it can do at the moment. */
   get answers(): Partial<Running> | undefined {
     return this.#running ?? this.#always;
@@ -65,6 +72,7 @@ export class SwitchableFeature<Running extends object> {
         await this.#halt().catch(() => {});
         throw error;
       }
+      this.#changes.emit('running', true);
     } else if (!this.#desiredActive) await this.#halt();
   }
 
@@ -72,6 +80,8 @@ export class SwitchableFeature<Running extends object> {
     const running = this.#running;
     // Forgotten first, so that nobody reaches a feature that is going away.
     this.#running = undefined;
-    if (running) await this.#stop(running);
+    if (!running) return;
+    this.#changes.emit('running', false);
+    await this.#stop(running);
   }
 }

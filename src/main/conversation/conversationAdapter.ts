@@ -52,11 +52,11 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
     window: { open(): void; close(): void | Promise<void> };
     writeMarkdown: (path: string, markdown: string) => void | Promise<void>;
   }) {
-    const listeners = new Emitter<{ event: [ConversationEvent]; availability: [boolean] }>();
+    const listeners = new Emitter<{ event: [ConversationEvent] }>();
     const always: Pick<ConversationPort, 'subscribe' | 'subscribeAvailability'> = {
       // A copy for each, so that no listener can change what the next one hears.
       subscribe: (listener) => listeners.on('event', (event) => listener(structuredClone(event))),
-      subscribeAvailability: (listener) => listeners.on('availability', listener),
+      subscribeAvailability: (listener) => this.onRunningChanged(listener),
     };
     super({
       always,
@@ -87,7 +87,6 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
             given.writeMarkdown(destination, service.prepareMarkdownExport(conversationId).markdown),
           async end() {
             isOver = true;
-            listeners.emit('availability', false);
             unsubscribe();
             try {
               await given.window.close();
@@ -98,7 +97,6 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
         };
         return together(here, service, storage);
       },
-      onStarted: () => listeners.emit('availability', true),
       stop: (running) => running.end(),
     });
   }

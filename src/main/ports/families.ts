@@ -159,6 +159,8 @@ export const familyOf = (name: FamilyName): Family => families[name];
 /** The plugin that a feature belongs to, and the services of the host that it may ask for. */
 interface FeaturePlugin {
   readonly id: string;
+  /** The name of the error that callers get while it is off. */
+  readonly unavailable: string;
   /** The family of its requests. Without one it switches its feature by the configuration of `target`. */
   readonly family?: FamilyName;
   /** The feature itself. */
@@ -168,43 +170,55 @@ interface FeaturePlugin {
 }
 
 const featurePlugins = {
-  nativePet: { id: 'native-pet.codex-surfaces', family: 'nativePet', target: 'native-pet.codex-surfaces' },
+  nativePet: {
+    id: 'native-pet.codex-surfaces',
+    unavailable: 'NativePetCodexSurfacesPluginUnavailableError',
+    family: 'nativePet',
+    target: 'native-pet.codex-surfaces',
+  },
   desktopArchive: {
     id: 'builtin.desktop-archive',
+    unavailable: 'DesktopArchivePluginUnavailableError',
     family: 'desktopArchive',
     target: 'desktop.archive',
     settings: 'desktop.archive-settings',
   },
   restScreen: {
     id: 'builtin.rest-screen',
+    unavailable: 'RestScreenPluginUnavailableError',
     family: 'restScreen',
     target: 'rest-screen.runtime',
     settings: 'rest-screen.settings',
   },
   personalReminders: {
     id: 'builtin.personal-reminders',
+    unavailable: 'PersonalRemindersPluginUnavailableError',
     family: 'personalReminders',
     target: 'personal-reminders.runtime',
     settings: 'personal-reminders.settings',
   },
   interactionPacks: {
     id: 'builtin.interaction-packs',
+    unavailable: 'InteractionPacksPluginUnavailableError',
     family: 'interactionPacks',
     target: 'interaction-packs.runtime',
     settings: 'interaction-packs.settings',
   },
   proactiveCompanion: {
     id: 'builtin.proactive-companion',
+    unavailable: 'ProactiveCompanionPluginUnavailableError',
     target: 'proactive-companion.runtime',
     settings: 'proactive-companion.settings',
   },
   conversation: {
     id: 'builtin.conversation-center',
+    unavailable: 'ConversationPluginUnavailableError',
     family: 'conversation',
     target: 'conversation-center.runtime',
   },
   wechat: {
     id: 'integration.wechat-experiment',
+    unavailable: 'WechatExperimentPluginUnavailableError',
     family: 'wechatExperiment',
     target: 'wechat-experiment.runtime',
   },

@@ -4,6 +4,8 @@ import { type FeatureHandles, type FeatureName, operations, type Port, unavailab
 /** A feature by what it can do at the moment: everything while it runs, less or nothing otherwise. */
 export interface Answering<Port> {
   readonly answers: Partial<Port> | undefined;
+  /** What callers are told when they ask for more. */
+  readonly unavailable?: Error;
 }
 export type AnsweringFeatures = { [Name in FeatureName]?: Answering<Port<Name>> };
 
@@ -17,7 +19,7 @@ export function createFeatureHandles(answering: AnsweringFeatures): FeatureHandl
       const answers = answering[name]?.answers as Record<string, Method> | undefined;
       if (answers?.[operation]) return answers[operation](...given.map(copied));
       if ('missing' in row) return row.missing;
-      throw new Error(unavailable[name]);
+      throw answering[name]?.unavailable ?? new Error(unavailable[name]);
     };
   };
   const handles = Object.entries(operations).map(([name, rows]) => [

@@ -27,6 +27,22 @@ export function checksOf({ call, takes, holds }: Operation): Checks {
   return Object.fromEntries(names.map((name, index) => [name, checkOf(name, index)]));
 }
 
+/** Throws when an argument is not what it should be. */
+export function holdArguments(
+  { refusal }: Pick<Operation, 'refusal'>,
+  checks: Checks,
+  given: readonly unknown[],
+): Record<string, unknown> {
+  const held = Object.entries(checks).map(([name, check], index) => {
+    const isAll = name === allOthers;
+    const { data, error } = check.safeParse(isAll ? (given[index] ?? {}) : given[index]);
+    if (error) throw new TypeError(refusal ?? error.issues[0]?.message, { cause: error });
+    if (isAll) return data as Held;
+    return data === undefined ? {} : { [name]: data };
+  });
+  return Object.assign({}, ...held);
+}
+
 /** None when something is missing, wrong or too much. */
 export function readArguments(checks: Checks, held: Held): unknown[] | undefined {
   const others = { ...held };

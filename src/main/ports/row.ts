@@ -41,6 +41,8 @@ interface PluginColumns {
    * names are enough; without names there is one field, 'input'.
    */
   readonly holds?: readonly string[] | Readonly<Record<string, z.ZodType>>;
+  /** What is said to those whose arguments are wrong, instead of what the checks say. */
+  readonly refusal?: string;
   /** What the plugin must be permitted, beyond what its family needs for every request. */
   readonly needs?: readonly PluginPermission[];
   readonly lends?: LentFile;
@@ -79,7 +81,10 @@ export interface Operation<Signature extends Method = Method> extends PluginColu
   readonly push?: PushChannel;
   /** The check of what a plugin gets. */
   readonly answers?: z.ZodType;
-  /** What the listeners may hear from a plugin. */
+  /**
+   * The check of what the listeners hear of a feature that has a plugin. Without
+   * it they hear whether the feature can be reached.
+   */
   readonly hears?: z.ZodType;
 }
 

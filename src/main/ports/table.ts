@@ -108,7 +108,7 @@ export const operations = {
         text: chatText,
         '...': z
           .strictObject({ conversationId: uuid.optional(), proactivePromptId: uuid.optional() })
-          .refine(({ conversationId, proactivePromptId }) => !conversationId || !proactivePromptId),
+          .refine(({ conversationId, proactivePromptId }) => !conversationId || !proactivePromptId, '对话发送目标冲突'),
       },
       needs: modelPermissions,
       answers: chatSendResult,
@@ -122,7 +122,7 @@ export const operations = {
       asks: 'send-channel',
       holds: {
         text: chatText,
-        '...': z.strictObject({ source: z.literal('wechat'), conversationId: uuid.optional() }),
+        '...': z.strictObject({ source: z.literal('wechat', '对话通道来源无效'), conversationId: uuid.optional() }),
       },
       needs: [...modelPermissions, 'conversation.bridge'],
       answers: chatSendResult,
@@ -185,6 +185,7 @@ export const operations = {
     exportMarkdown: own<(conversationId: string, destination: string) => Awaitable<void>>({
       asks: 'export-markdown',
       holds: { conversationId: uuid, destination: absolutePath },
+      refusal: '对话导出目标无效',
       lends: { path: 'destination', grant: 'destinationGrantId', mode: 'write', maxBytes: 16 * mebibyte },
       needs: ['filesystem.user-selected', 'user-export'],
     }),
@@ -201,19 +202,24 @@ export const operations = {
           sourcePaths: z.array(absolutePath).min(1).max(maxArchiveItems),
         }),
       },
+      refusal: '桌面收纳请求无效',
       // Whoever moves a file need not read it.
       lends: { path: 'sourcePaths', grant: 'sourceGrantIds', mode: 'read', maxBytes: 1 },
       answers: archiveResult,
       fits: ({ folderName, movedCount, failedCount }, request) =>
         folderName === request.folderName && movedCount + failedCount === request.sourcePaths.length,
     }),
-    setFolderName: passes('desktop:setArchiveFolderName', { sets: true, holds: ['folderName'] }),
+    setFolderName: passes('desktop:setArchiveFolderName', {
+      sets: true,
+      holds: ['folderName'],
+      refusal: '桌面收纳目录名无效',
+    }),
   },
 
   interactionPacks: {
     registrySnapshot: own<() => Awaitable<InteractionPackRegistry>>(),
     isEnabled: own<() => Awaitable<boolean>>({ asks: 'get-enabled', answers: z.boolean() }),
-    setEnabled: passes('pet:setTossEnabled', { sets: true, holds: ['enabled'] }),
+    setEnabled: passes('pet:setTossEnabled', { sets: true, holds: ['enabled'], refusal: '趣味互动开关无效' }),
   },
 
   restScreen: {
@@ -221,12 +227,20 @@ export const operations = {
     isUp: own<() => boolean>({ missing: false }),
     toggle: own<() => Awaitable<RestScreenState>>({ asks: 'toggle', answers: restScreenState }),
     exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),
-    setPreferences: passes('restScreen:setPreferences', { sets: true, holds: ['...'] }),
+    setPreferences: passes('restScreen:setPreferences', {
+      sets: true,
+      holds: ['...'],
+      refusal: '陪伴休息屏偏好无效',
+    }),
   },
 
   proactiveCompanion: {
     nextTapReply: own<(language: Language) => Awaitable<TapReply | null>>({ missing: null }),
-    setRoutineRemindersEnabled: passes('proactive:setEnabled', { sets: true, holds: ['enabled'] }),
+    setRoutineRemindersEnabled: passes('proactive:setEnabled', {
+      sets: true,
+      holds: ['enabled'],
+      refusal: '日常提醒开关无效',
+    }),
     dismissPrompt: passes('proactive:dismiss', { missing: false }),
     setFeedback: passes('proactive:setFeedback', {
       takes: ['promptId', 'feedback'],
@@ -315,6 +329,7 @@ export const operations = {
     setNotificationPreviewEnabled: own<(enabled: boolean) => Awaitable<void>>({
       sets: true,
       holds: { notificationPreviewEnabled: z.boolean() },
+      refusal: '提醒通知预览设置无效',
     }),
     subscribeReminderEvents: reports('reminders:event', reminderEvent),
     subscribeDeliveryEvents: reports('reminders:deliveryEvent', reminderDeliveryEvent),

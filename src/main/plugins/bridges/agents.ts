@@ -42,12 +42,11 @@ interface AgentProvider<Event> extends LinkProvider<Event> {
 
 /** One coding agent, as its manager reaches it through the agent's plugin. */
 export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBridge<Event, AgentProvider<Event>> {
-  readonly #plugin: AgentPluginId;
+  declare readonly pluginId: AgentPluginId;
   #dshConsumers: DshConsumers | null = null;
 
   constructor(pluginId: AgentPluginId, tracker: Pick<PluginOperationTracker, 'whenFree'>) {
     super(pluginId, tracker);
-    this.#plugin = pluginId;
   }
 
   setPluginLifecycleConsumer(consumer: ((isActive: boolean) => void) | null): void {
@@ -89,7 +88,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
 
   /** Only DeepSeek Harness has a line that would stay open. */
   async shutdown(): Promise<void> {
-    if (this.#plugin === 'agent.dsh' && this.provider) await this.pause();
+    if (this.pluginId === 'agent.dsh' && this.provider) await this.pause();
   }
 
   /** Who hears what DeepSeek Harness says. */
@@ -132,7 +131,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
   }
 
   #unavailable(): PluginUnavailableError {
-    return new PluginUnavailableError(agentPlugins[this.#plugin][1], this.#plugin);
+    return new PluginUnavailableError(agentPlugins[this.pluginId][1], this.pluginId);
   }
 }
 

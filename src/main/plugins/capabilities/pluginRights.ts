@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { PluginPermission } from '../../../shared/plugins.ts';
 import { type FamilyName, families, familyOf, named } from '../../ports/families.ts';
-import type { PluginManifest } from '../base/manifest.ts';
+import { dottedNamePattern, type PluginManifest } from '../base/manifest.ts';
 
 export type PluginCapabilityCode =
   | 'UNKNOWN_PLUGIN'
@@ -41,8 +41,6 @@ const permissionsForRights: ReadonlyMap<HostTargetRight, readonly PluginPermissi
     return [named('control', name), granting ?? needs] as const;
   }),
 ]);
-
-const hostTargetPattern = /^[a-z][a-z0-9-]*(\.[a-z][a-z0-9-]*)+$/;
 
 const fileModes = ['read', 'write', 'read-write'] as const;
 export type FileMode = (typeof fileModes)[number];
@@ -114,7 +112,7 @@ export class PluginRights {
   }
 
   #requireTargetName(target: string): void {
-    if (!hostTargetPattern.test(target)) throw this.refusal('INVALID_REQUEST', 'host target 无效');
+    if (!dottedNamePattern.test(target)) throw this.refusal('INVALID_REQUEST', 'host target 无效');
   }
 
   // ------------------------------------------------------------------------- network

@@ -1,0 +1,34 @@
+import type { CharacterCatalog } from '../../../shared/characterResources/catalog.ts';
+import { type CharacterCatalogSummary, summarizeCharacterCatalog } from '../../../shared/characterResources/checks.ts';
+import type { Off } from '../../../shared/emitter.ts';
+import { deepFreeze } from '../../../shared/json.ts';
+import type { PluginRuntime } from '../base/runtime.ts';
+import { attachedWhileActive } from './attachedWhileActive.ts';
+import { PluginUnavailableError, ProviderSlot } from './providerSlot.ts';
+
+/** Which characters there are, as their plugin vouches for them. */
+export class CharacterResourcesBridge {
+  readonly #slot = new ProviderSlot<CharacterCatalogSummary>();
+
+  attach(summary: CharacterCatalogSummary): Off {
+    return this.#slot.attach(summary);
+  }
+
+  snapshot(): CharacterCatalogSummary {
+    if (this.#slot.provider) return this.#slot.provider;
+    throw new PluginUnavailableError('CharacterResourcesPluginUnavailableError', 'resource.characters');
+  }
+}
+
+/** The plugin of the characters. A catalog with a mistake in it fails here, before anybody draws from it. */
+export const characterResourcesRuntime = (
+  bridge: CharacterResourcesBridge,
+  catalog?: CharacterCatalog,
+): PluginRuntime<unknown> =>
+  attachedWhileActive(({ manifest: { permissions, capabilities } }) => {
+    if (!permissions.includes('asset.read')) throw new Error('resource.characters 缺少 asset.read 权限');
+    if (!['pet.assets', 'pet.characters'].every((name) => capabilities.provides.includes(name))) {
+      throw new Error('resource.characters 缺少角色资源 capability');
+    }
+    return bridge.attach(deepFreeze(summarizeCharacterCatalog(catalog)));
+  });

@@ -1,0 +1,139 @@
+import { type Off, together } from '../../../shared/emitter.ts';
+import type { Log } from '../../base/log.ts';
+import { familyOf, named, type PluginFeatureName, pluginOf } from '../../ports/families.ts';
+import { checksOf, exchangeFiles, holdArguments } from '../../ports/requests.ts';
+import type { Method, Operation } from '../../ports/row.ts';
+import type { FeatureHandles } from '../../ports/table.ts';
+import { operations, type Port } from '../../ports/table.ts';
+import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
+import type { FeatureBridge } from './featureBridge.ts';
+import { assertReviewed } from './reviewed.ts';
+
+type FamilyCall = (request: { target: string; operation: string }) => Promise<unknown>;
+/** What a feature's plugin asks of the host. */
+export type FeatureCapabilities = Readonly<
+  Record<ReturnType<typeof named<'invoke'>>, FamilyCall> & {
+    writeHostConfiguration(target: string, payload: unknown): Promise<void>;
+  }
+>;
+type Context = PluginRuntimeContext<FeatureCapabilities>;
+
+interface FeatureRuntimeGiven<Name extends PluginFeatureName> {
+  name: Name;
+  bridge: FeatureBridge<Name>;
+  /** The features themselves, for what cannot wait or is no secret. */
+  direct: FeatureHandles;
+  /** Lends the plugin a file that the user has chosen. */
+  grantFile(path: string, mode: 'read' | 'write', maxBytes: number): string;
+  log: Pick<Log, 'logError'>;
+  /** False when the plugin's own process switches the feature. */
+  managesFeature?: boolean;
+}
+
+/** The plugin of a feature: it switches the feature on and off, and carries every call to it through the broker. */
+export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
+  implements PluginRuntime<FeatureCapabilities>
+{
+  readonly #given: FeatureRuntimeGiven<Name>;
+  #detach: Off = () => {};
+  #hasSwitchedOn = false;
+
+  constructor(given: FeatureRuntimeGiven<Name>) {
+    this.#given = given;
+  }
+
+  async activate({ manifest, capabilities }: Context): Promise<void> {
+    const { name, bridge, managesFeature = true } = this.#given;
+    const { feature } = bridge;
+    assertReviewed(manifest, pluginOf(name).id);
+    this.#detach();
+    if (managesFeature) await this.#switch(capabilities, true);
+
+    // A feature may wait for its user or for its turn. Nobody is led to it before it can answer.
+    const provider = this.#provider(capabilities);
+    let release: Off = () => {};
+    const follow = (isRunning: boolean) => {
+      release();
+      release = isRunning ? together(this.#passNewsOn(), bridge.attach(provider)) : () => {};
+    };
+    const unfollow = feature.onRunningChanged?.(follow);
+    this.#detach = () => {
+      unfollow?.();
+      release();
+      this.#detach = () => {};
+    };
+    follow(feature.isRunning ?? true);
+  }
+
+  resume(context: Context): Promise<void> {
+    return this.activate(context);
+  }
+
+  pause(context: Context): Promise<void> {
+    return this.deactivate(context);
+  }
+
+  async deactivate({ capabilities }: Context): Promise<void> {
+    this.#detach();
+    if (this.#hasSwitchedOn) await this.#switch(capabilities, false);
+  }
+
+  dispose(context: Context): Promise<void> {
+    return this.deactivate(context);
+  }
+
+  async #switch(capabilities: FeatureCapabilities, active: boolean): Promise<void> {
+    const { name, bridge } = this.#given;
+    const { family, target } = pluginOf(name);
+    this.#hasSwitchedOn = active;
+    if (!family) await capabilities.writeHostConfiguration(target, { active });
+    else if (!familyOf(family).switching) await bridge.feature.setActive(active);
+    else await capabilities[named('invoke', family)]({ target, operation: active ? 'activate' : 'deactivate' });
+  }
+
+  #passNewsOn(): Off {
+    const { name, bridge, direct, log } = this.#given;
+    const heard = Object.entries<Operation>(operations[name]).filter(([, row]) => row.hears);
+    return together(
+      ...heard.map(([operation]) => {
+        const subscribe = (direct[name] as unknown as Record<string, Method>)[operation]!;
+        const tell = (news: unknown) => {
+          try {
+            bridge.publish(operation, news);
+          } catch (error) {
+            log.logError('plugins.newsRefused', error, { feature: name, operation });
+          }
+        };
+        return subscribe(tell) as Off;
+      }),
+    );
+  }
+
+  /** The operations of the feature as requests of its plugin. */
+  #provider(capabilities: FeatureCapabilities): Partial<Port<Name>> {
+    const { name, direct } = this.#given;
+    const methods = Object.entries<Operation>(operations[name]).map(([operation, row]) => [
+      operation,
+      row.atOnce || (!row.asks && !row.sets)
+        ? (direct[name] as unknown as Record<string, Method>)[operation]
+        : this.#asks(row, capabilities),
+    ]);
+    return Object.fromEntries(methods);
+  }
+
+  #asks(row: Operation, capabilities: FeatureCapabilities): Method {
+    const { name, grantFile } = this.#given;
+    const { family, target, settings } = pluginOf(name);
+    const checks = checksOf(row);
+    const { lends } = row;
+    return async (...given) => {
+      const held = holdArguments(row, checks, given);
+      if (row.sets) return capabilities.writeHostConfiguration(settings!, held);
+      const request = lends
+        ? exchangeFiles(held, lends.path, lends.grant, (path) => grantFile(path, lends.mode, lends.maxBytes))
+        : held;
+      const answer = await capabilities[named('invoke', family!)]({ ...request, target, operation: row.asks! });
+      return row.answers ? answer : undefined;
+    };
+  }
+}

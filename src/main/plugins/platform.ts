@@ -1,0 +1,117 @@
+import { join } from 'node:path';
+import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { AgentRuntimeId } from '../../shared/values.ts';
+import type { Disk } from '../base/disk.ts';
+import type { Log } from '../base/log.ts';
+import { type PluginFeatureName, pluginFeatures, pluginOf } from '../ports/families.ts';
+import { createFeatureHandles } from '../ports/handles.ts';
+import { isPluginHostRuntime } from './base/builtinManifests.ts';
+import type { HeldFeatures } from './base/heldFeatures.ts';
+import type { PluginOperationTracker } from './base/operationTracker.ts';
+import type { ResolvedPluginRegistry } from './base/registry.ts';
+import type { PluginRuntime } from './base/runtime.ts';
+import { PluginStorageManager } from './base/storage.ts';
+import { type AgentBridge, ReviewedAgentPluginRuntime } from './bridges/agents.ts';
+import {
+  type ApplicationLinker,
+  type ApplicationPluginBridge,
+  ReviewedApplicationCapability,
+  ReviewedApplicationPluginRuntime,
+} from './bridges/applications.ts';
+import { type CharacterResourcesBridge, characterResourcesRuntime } from './bridges/characterResources.ts';
+import type { FeatureBridges } from './bridges/featureBridge.ts';
+import { ReviewedFeaturePluginRuntime } from './bridges/featureRuntime.ts';
+import { CapabilityBroker, type CapabilityScope } from './capabilities/capabilityBroker.ts';
+import { hostAdapters } from './capabilities/hostAdapters.ts';
+import { grantHostTargets } from './capabilities/hostTargets.ts';
+import { PluginEventBus } from './host/eventBus.ts';
+import { PluginHost, type PluginHostOptions } from './host/pluginHost.ts';
+
+type AgentEvent = Parameters<AgentBridge['routeEvent']>[0];
+type ApplicationEvent = Parameters<ApplicationPluginBridge<unknown, never>['routeEvent']>[0];
+
+export interface PluginHostNeeds<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent> {
+  registry: ResolvedPluginRegistry;
+  userDataDirectory: string;
+  characters: CharacterResourcesBridge;
+  features: FeatureBridges;
+  agents: { readonly [Id in AgentRuntimeId]?: { adapter: object; bridge: AgentBridge<Agent> } };
+  applications: {
+    readonly [Id in ApplicationRuntimeId]?: {
+      adapter: ApplicationLinker<Discovery>;
+      bridge: ApplicationPluginBridge<Discovery, Application>;
+    };
+  };
+  tracker: PluginOperationTracker;
+  clock: Clock;
+  log: Log;
+  disk?: Disk;
+}
+
+/** What a plugin is for could not be made, which has been logged. Its card says that it failed. */
+const withoutSubject: PluginRuntime<unknown> = {
+  activate() {
+    throw new Error('What this plugin leads to is missing');
+  },
+};
+
+/**
+ * Puts a plugin host together that does not run yet. Every plugin gets its runtime, and the rights to reach its own
+ * feature, agent or application; the bridges stay the same from one host to the next.
+ */
+export function createPluginHost<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent>(
+  given: PluginHostNeeds<Agent, Discovery, Application>,
+  options?: PluginHostOptions,
+): PluginHost<CapabilityScope> {
+  const { registry, features, agents, applications, tracker, clock, log } = given;
+  const manifests = registry.plugins.map(({ manifest }) => manifest);
+  const held: HeldFeatures = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
+  const direct = createFeatureHandles(held);
+  const agentAdapters = Object.fromEntries(Object.entries(agents).map(([id, { adapter }]) => [id, adapter]));
+  const broker = new CapabilityBroker({
+    manifests,
+    adapters: hostAdapters({ features: held, direct, agents: agentAdapters, clock, log }),
+    operationTracker: tracker,
+  });
+  grantHostTargets(broker, manifests);
+
+  const runtimes: Record<string, () => PluginRuntime<CapabilityScope>> = {
+    'resource.characters': () => characterResourcesRuntime(given.characters),
+  };
+  const addFeature = <Name extends PluginFeatureName>(name: Name) => {
+    const { id } = pluginOf(name);
+    const bridge: FeatureBridges[Name] = features[name];
+    if (!bridge) return;
+    const grantFile = broker.grantFile.bind(broker, id);
+    runtimes[id] = () => new ReviewedFeaturePluginRuntime({ name, bridge, direct, grantFile, log });
+  };
+  for (const name of pluginFeatures) addFeature(name);
+  for (const { bridge } of Object.values(agents)) {
+    runtimes[bridge.pluginId] = () => new ReviewedAgentPluginRuntime(bridge.pluginId, bridge);
+  }
+  for (const { adapter, bridge } of Object.values(applications)) {
+    const { pluginId } = bridge;
+    const capability = new ReviewedApplicationCapability(pluginId, adapter, tracker);
+    runtimes[pluginId] = () => new ReviewedApplicationPluginRuntime(pluginId, bridge, capability);
+  }
+
+  return new PluginHost({
+    registry,
+    // What only stands for others has nothing to do by itself.
+    runtimeFactory: ({ id }) => runtimes[id]?.() ?? (isPluginHostRuntime(id) ? withoutSubject : {}),
+    eventBus: new PluginEventBus({
+      pluginIds: manifests.map(({ id }) => id),
+      clock,
+      onDeliveryError: (pluginId, type, error) => log.logError('plugins.eventFailed', error, { pluginId, type }),
+    }),
+    storageManager: new PluginStorageManager({
+      ...given,
+      rootDirectory: join(given.userDataDirectory, 'plugins/data'),
+    }),
+    capabilityBroker: broker,
+    log,
+    clock,
+    options,
+  });
+}
