@@ -12,7 +12,6 @@ interface DistributionActionsProps {
   item: PluginCenterItem;
   installation: PluginInstallation;
   language: Language;
-  changing: boolean;
   actionsDisabled: boolean;
   onAction: (action: DistributionOperation, clearData: boolean) => void;
 }
@@ -27,10 +26,12 @@ const busyLabels = {
 
 /** What can be done with a plugin that comes from the official catalog. */
 export function DistributionActions(props: DistributionActionsProps) {
-  const { item, installation, language, changing, actionsDisabled, onAction } = props;
+  const { item, installation, language, actionsDisabled, onAction } = props;
   const { operation, canInstall, canEnable, canDisable, canUpdate, canRollback, canUninstall, canClearData } =
     installation;
   const texts = pluginCenterTexts[language];
+  // It may have been begun before this window was open.
+  const isOut = actionsDisabled || operation !== null;
   const [isClearing, setIsClearing] = useState(false);
 
   const offers = [
@@ -47,8 +48,8 @@ export function DistributionActions(props: DistributionActionsProps) {
             semantic: action,
             label: texts[action],
             busyLabel: texts[busyLabels[action]],
-            busy: changing && operation === action,
-            disabled: actionsDisabled,
+            busy: operation === action,
+            disabled: isOut,
             onAction: () => onAction(action, false),
           },
         ]
@@ -77,8 +78,8 @@ export function DistributionActions(props: DistributionActionsProps) {
           }
           label={texts.uninstall}
           busyLabel={texts.uninstalling}
-          busy={changing && operation === 'uninstall'}
-          disabled={actionsDisabled}
+          busy={operation === 'uninstall'}
+          disabled={isOut}
           onAction={() => onAction('uninstall', isClearing)}
         />
       )}

@@ -117,7 +117,7 @@ function switchOf({ item, language, changing, actionsDisabled, onSetEnabled }: P
   ];
 }
 
-function Controls({ item, language, changing, actionsDisabled, onDistributionAction }: PluginCardProps) {
+function Controls({ item, language, actionsDisabled, onDistributionAction }: PluginCardProps) {
   const texts = pluginCenterTexts[language];
   const { installation, userEnabled } = item;
   if (installation && isRemote(item)) {
@@ -126,7 +126,6 @@ function Controls({ item, language, changing, actionsDisabled, onDistributionAct
         item={item}
         installation={installation}
         language={language}
-        changing={changing}
         actionsDisabled={actionsDisabled}
         onAction={onDistributionAction}
       />

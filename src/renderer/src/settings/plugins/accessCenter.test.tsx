@@ -56,7 +56,9 @@ test('a card offers what can be done with its plugin now', () => {
         onManage={more.manage ? () => {} : undefined}
       />,
     );
-    return [...markup.matchAll(/<(?:button[^>]*>|input type="(?=checkbox))([^<"]*)/g)].map(([, words]) => words);
+    return [...markup.matchAll(/<(?:button([^>]*)>|input type="(?=checkbox))([^<"]*)/g)].map(
+      ([, attributes = '', words]) => (attributes.includes('aria-disabled') ? `(${words})` : words),
+    );
   };
   const fetched = (
     state: PluginInstallation['state'],
@@ -72,7 +74,7 @@ test('a card offers what can be done with its plugin now', () => {
   });
 
   expect(offers({})).toEqual(['Disable']);
-  expect(offers({ userEnabled: false }, { changing: true })).toEqual(['Enabling…']);
+  expect(offers({ userEnabled: false }, { changing: true })).toEqual(['(Enabling…)']);
   expect(offers({ category: 'agent' }, { manage: true })).toEqual(['Manage', 'Disable']);
   expect(offers({ userControllable: false, implementation: 'aggregate-shell' })).toEqual([]);
   expect(offers(fetched('not-installed', 'Install'))).toEqual(['Install plugin']);
@@ -84,10 +86,7 @@ test('a card offers what can be done with its plugin now', () => {
     'checkbox',
     'Uninstall plugin',
   ]);
-  expect(offers(fetched('downloading', 'Enable Update', 'update'), { changing: true })).toEqual([
-    'Enable',
-    'Downloading update…',
-  ]);
+  expect(offers(fetched('downloading', 'Enable Update', 'update'))).toEqual(['(Enable)', '(Downloading update…)']);
 });
 
 test('the user hears how each action went, and why nothing came of it', async () => {

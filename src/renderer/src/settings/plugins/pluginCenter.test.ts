@@ -37,3 +37,25 @@ test('a plugin is marked while it is switched, and what the switch brings is new
   expect(plugins.state).toMatchObject({ overview: overview('new'), retryingHost: false });
   end();
 });
+
+test('whoever asks again for plugins that could not be read sees that it is tried, and whether it worked', async () => {
+  const loads: { resolve(overview: PluginCenterOverview): void; reject(): void }[] = [];
+  const plugins = new PluginCenter({
+    getPluginCenterOverview: () => new Promise((resolve, reject) => loads.push({ resolve, reject })),
+    onPluginCenterOverview: () => () => {},
+  } as unknown as ConstructorParameters<typeof PluginCenter>[0]);
+  const end = plugins.start();
+  loads[0]?.reject();
+  await pause();
+  expect(plugins.state.loadFailed).toBe(true);
+  const again = plugins.reload();
+  expect(plugins.state.loadFailed).toBe(false);
+  loads[1]?.reject();
+  await again;
+  expect(plugins.state.loadFailed).toBe(true);
+  void plugins.reload();
+  loads[2]?.resolve(overview('there'));
+  await pause();
+  expect(plugins.state).toMatchObject({ loadFailed: false, overview: overview('there') });
+  end();
+});

@@ -38,7 +38,7 @@ const zh = {
 const en: typeof zh = {
   chatOffHeading: 'Chat is off',
   chatOffHint:
-    'The chats that you saved are still on this computer. Enable the Conversation Center in the plugin center, and you can manage them here again.',
+    'Chats that you saved are still on this computer. Enable the Conversation Center in the plugin center, and you can manage them here again.',
   openPluginCenter: 'Open Plugin Center',
   heading: 'Local Chat History',
   privacySummary:
