@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -38,6 +39,15 @@ async function refusalOf(bytes: Buffer): Promise<unknown> {
 test('an archive gives back what was packed', async () => {
   expect(await refusalOf(await archivePackage(files))).toEqual(files);
   expect(await refusalOf(await zipped((zip) => zip.addBuffer(files[1]!.bytes, 'Payload/x')))).toHaveLength(1);
+});
+
+test('the same files give the same archive in every time zone', () => {
+  const program = `
+    import { archivePackage } from '${join(import.meta.dirname, 'packing.ts')}';
+    process.stdout.write(await archivePackage([{ path: 'a', bytes: Buffer.from('b') }]));`;
+  const packIn = (TZ: string) =>
+    execFileSync(process.execPath, ['--input-type=module', '--eval', program], { env: { ...process.env, TZ } });
+  expect(packIn('Asia/Shanghai').equals(packIn('America/Los_Angeles'))).toBe(true);
 });
 
 test('only an ordinary file with the right name is opened', async () => {

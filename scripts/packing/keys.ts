@@ -1,0 +1,69 @@
+import { createPrivateKey, createPublicKey, generateKeyPairSync } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
+import { type PluginServer, pluginServer } from '../../src/main/base/releaseSettings.ts';
+import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
+import type { SigningKey } from '../../src/main/plugins/packages/packing.ts';
+import { fingerprintOf } from '../../src/main/plugins/packages/signatures.ts';
+import { Hindrance, root } from '../setup.mjs';
+
+/** The two secret keys of a maker of plugins. They never lie in the project. */
+export interface MakerKeys {
+  catalog: SigningKey;
+  package: SigningKey;
+}
+
+const kinds = ['catalog', 'package'] as const;
+
+/** Makes them in a folder that has none yet. */
+export function keysIn(folder: string, now: Date): MakerKeys {
+  if (!relative(realpathSync(root), realPathOf(folder)).startsWith('..')) {
+    throw new Hindrance('Keep the keys outside of the project, or they end up in its history.');
+  }
+  const [catalog, packages] = kinds.map((kind) => keyIn(folder, kind) ?? makeKey(folder, kind, now)) as [
+    SigningKey,
+    SigningKey,
+  ];
+  return { catalog, package: packages };
+}
+
+/** Where a path leads that need not be there yet. */
+const realPathOf = (path: string): string =>
+  existsSync(path) ? realpathSync(path) : join(realPathOf(dirname(path)), basename(path));
+
+function keyIn(folder: string, kind: string): SigningKey | undefined {
+  const names = existsSync(folder) ? readdirSync(folder).sort() : [];
+  const newest = names.findLast((name) => name.startsWith(`vantrel-${kind}-`) && name.endsWith('.pem'));
+  if (!newest) return undefined;
+  return { keyId: basename(newest, '.pem'), privateKey: createPrivateKey(readFileSync(join(folder, newest))) };
+}
+
+function makeKey(folder: string, kind: string, now: Date): SigningKey {
+  const keyId = `vantrel-${kind}-${now.toISOString().slice(0, 10)}-v1`;
+  const { privateKey } = generateKeyPairSync('ed25519');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(join(folder, `${keyId}.pem`), privateKey.export({ type: 'pkcs8', format: 'pem' }), {
+    mode: 0o600,
+    flag: 'wx',
+  });
+  return { keyId, privateKey };
+}
+
+/** The settings with which the application believes these keys as well. */
+export function settingsWith(keys: MakerKeys): PluginServer {
+  const shown = ({ privateKey }: SigningKey) => {
+    const publicKey = createPublicKey(privateKey);
+    return {
+      publicKeyPem: publicKey.export({ type: 'spki', format: 'pem' }).toString(),
+      publicKeySha256: fingerprintOf(publicKey),
+    };
+  };
+  return {
+    host: pluginServer.host,
+    catalogSigningKeys: { ...pluginServer.catalogSigningKeys, [keys.catalog.keyId]: shown(keys.catalog) },
+    packageSigningKeys: {
+      ...pluginServer.packageSigningKeys,
+      [keys.package.keyId]: { ...shown(keys.package), allowedPluginIds: [...remoteOptionalPluginIds].sort() },
+    },
+  };
+}

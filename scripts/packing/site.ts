@@ -1,0 +1,125 @@
+import { hash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
+import { pluginServer } from '../../src/main/base/releaseSettings.ts';
+import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
+import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';
+import { compareSemver } from '../../src/main/plugins/base/semver.ts';
+import { readPluginArchive } from '../../src/main/plugins/packages/archive.ts';
+import {
+  catalogLimits,
+  type PluginCatalog,
+  type PluginCatalogEntry,
+  parsePluginCatalog,
+  pluginArtifactUrl,
+  pluginDistributionBaseUrl,
+  verifyCatalog,
+} from '../../src/main/plugins/packages/catalog.ts';
+import { packageExtension } from '../../src/main/plugins/packages/packageFormat.ts';
+import { archivePackage, signCatalog, signPackage } from '../../src/main/plugins/packages/packing.ts';
+import { signingKeysOf } from '../../src/main/plugins/packages/trustRoots.ts';
+import { verifyPluginPackage } from '../../src/main/plugins/packages/verifyPackage.ts';
+import { Hindrance, root } from '../setup.mjs';
+import type { MakerKeys } from './keys.ts';
+import { payloadOf } from './payloads.ts';
+
+/** The folder that a web server offers to all pets. Nothing gets in that the application would refuse. */
+export class Site {
+  readonly #folder: string;
+  readonly #keys: MakerKeys;
+  readonly #trusted = signingKeysOf(pluginServer);
+
+  constructor(folder: string, keys: MakerKeys) {
+    this.#folder = folder;
+    this.#keys = keys;
+  }
+
+  /** Packs every plugin in the version that is given for it, or else in the one that it had before. */
+  async pack(versions: ReadonlyMap<string, string>, now: number): Promise<PluginCatalog> {
+    const offered = this.#offered();
+    const plugins: PluginCatalogEntry[] = [];
+    for (const id of remoteOptionalPluginIds) {
+      const before = offered?.find(({ manifest }) => manifest.id === id);
+      plugins.push(await this.#packPlugin(id, versions.get(id), before));
+    }
+    return this.#offer(plugins, now);
+  }
+
+  /** Offers the same packages for another day. */
+  sign(now: number): PluginCatalog {
+    const offered = this.#offered();
+    if (!offered) throw new Hindrance('Nothing has been packed into that folder yet.');
+    return this.#offer(offered, now);
+  }
+
+  #offered(): PluginCatalogEntry[] | undefined {
+    const path = join(this.#folder, 'catalog.json');
+    if (!existsSync(path)) return undefined;
+    const bytes = readFileSync(path);
+    try {
+      return parsePluginCatalog(bytes, Date.parse(JSON.parse(bytes.toString()).generatedAt)).plugins;
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'CATALOG_SECURITY_PROFILE_CHANGED') throw error;
+      const { pluginId } = error as { pluginId?: string };
+      throw new Hindrance(
+        `${pluginId} may touch other things than before, so pets of an earlier release would refuse the whole catalog.\n` +
+          'Give this release a server name and a folder of its own.',
+      );
+    }
+  }
+
+  async #packPlugin(id: string, wanted?: string, before?: PluginCatalogEntry): Promise<PluginCatalogEntry> {
+    const { targetManifest, targetManifestSecurityProfileSha256 } = requireDistributionEntry(id);
+    const version = wanted ?? before?.manifest.version ?? targetManifest.version;
+    const manifest = { ...targetManifest, version };
+    const archive = await archivePackage(signPackage(manifest, await payloadOf(id, version), this.#keys.package));
+    const sha256 = hash('sha256', archive);
+    if (before) assertNewer(before, version, sha256);
+    const url = pluginArtifactUrl(id, version, sha256);
+    await this.#store(url.slice(pluginDistributionBaseUrl.length), archive);
+    return {
+      manifest,
+      manifestSecurityProfileSha256: targetManifestSecurityProfileSha256,
+      signerKeyId: this.#keys.package.keyId,
+      artifact: { url, bytes: archive.length, sha256 },
+    };
+  }
+
+  async #store(name: string, archive: Uint8Array): Promise<void> {
+    const path = join(this.#folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    const unchecked = join(dirname(path), `unchecked${packageExtension}`);
+    writeFileSync(unchecked, archive);
+    await verifyPluginPackage(await readPluginArchive(unchecked), {
+      appVersion: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
+      platform: 'linux',
+      trustedKeys: this.#trusted.packageSigningKeys,
+    });
+    renameSync(unchecked, path);
+  }
+
+  #offer(plugins: PluginCatalogEntry[], now: number): PluginCatalog {
+    const generatedAt = new Date(now).toISOString();
+    const expiresAt = new Date(now + catalogLimits.maxLifetimeMs).toISOString();
+    // The time is higher with every catalog, also when this one begins a new folder.
+    const catalog = { schemaVersion: 1 as const, sequence: now, generatedAt, expiresAt, plugins };
+    const bytes = Buffer.from(canonicalizeJcs(catalog));
+    const signature = signCatalog(bytes, this.#keys.catalog);
+    verifyCatalog(bytes, signature, { ...this.#trusted, now });
+    writeFileSync(join(this.#folder, 'catalog.json'), bytes);
+    writeFileSync(join(this.#folder, 'catalog.sig.json'), signature);
+    return catalog;
+  }
+}
+
+/** Whoever has a version already would not take another package that says it is the same. */
+function assertNewer({ manifest, artifact }: PluginCatalogEntry, version: string, sha256: string): void {
+  const order = compareSemver(version, manifest.version);
+  if (order > 0 || (order === 0 && sha256 === artifact.sha256)) return;
+  throw new Hindrance(
+    order < 0
+      ? `${manifest.id} has been offered as ${manifest.version} already, and nobody goes back to ${version}.`
+      : `${manifest.id} has changed since ${version} was packed. Give it a later version: ${manifest.id}@…`,
+  );
+}
