@@ -3,17 +3,17 @@ import type { Tones } from '../pen.ts';
 import { box, chance, crown, disc, flat, ink, land, picture, solid, straight, stroke, tile } from './brush.ts';
 
 /**
- * A school's sports ground when everybody has gone home. All pictures are measured for a window 1080 high and stand
- * on its lower edge.
+ * A school's sports ground when everybody has gone home. All pictures are measured for a window 1080 high. All that
+ * moves lies in one low band, since each of its rows is drawn anew at every step; the sky above rests.
  */
 
-/** How far one comes before everything begins again. */
-const around = 2160;
+/** How far one comes before the near things begin again. */
+const around = 1800;
 
 /** The evening round a low sun, in flat rings like the ground behind the two on the README's picture. */
 export function sky(): string {
   const [width, height] = [3840, 3240];
-  const sun = [2240, height - 452] as const;
+  const sun = [2240, height - 404] as const;
   const rings = [
     [1560, '#2f2856'],
     [1300, '#382e60'],
@@ -47,33 +47,34 @@ export function sky(): string {
       box(0, 0, width, height, '#28224c'),
       rings.map(([radius, colour]) => disc(...sun, radius, colour)).join(''),
       stars.join(''),
-      cloud(1530, height - 660, 1.25, '#6a4773'),
-      cloud(1830, height - 560, 0.8, '#9a6379'),
-      cloud(2700, height - 720, 1.5, '#64446f'),
-      cloud(2420, height - 590, 0.7, '#c98480'),
-      cloud(1180, height - 540, 1.1, '#584070'),
-      cloud(3280, height - 590, 1.2, '#553e6f'),
+      cloud(1530, height - 640, 1.25, '#6a4773'),
+      cloud(1830, height - 530, 0.8, '#9a6379'),
+      cloud(2700, height - 700, 1.5, '#64446f'),
+      cloud(2420, height - 560, 0.7, '#c98480'),
+      cloud(1180, height - 520, 1.1, '#584070'),
+      cloud(3280, height - 570, 1.2, '#553e6f'),
+      flat(land(width, height, height - 402, '3 20 2', '5 12 0.4', '11 6 1'), '#74507a'),
     ].join(''),
   );
 }
 
 /** Hills, and the town where lights go on. */
 export function distant(): string {
-  const height = 285;
+  const [length, height] = [2400, 128];
   const between = chance(5);
-  const houses = Array.from({ length: 26 }, (_, i) => {
-    const x = Math.round(700 + i * 37 + between(-8, 8));
-    const [wide, high] = [Math.round(between(26, 46)), Math.round(between(24, 84))];
+  const houses = Array.from({ length: 34 }, (_, i) => {
+    const x = Math.round(900 + i * 21 + between(-5, 5));
+    const [wide, high] = [Math.round(between(15, 27)), Math.round(between(14, 48))];
     const lights = Array.from({ length: 3 }, () => {
-      const [right, up] = [between(5, wide - 9), between(8, high - 8)].map(Math.round) as [number, number];
-      return between(0, 1) < 0.5 ? box(x + right, 212 - up, 4, 5, '#ffcf98') : '';
+      const [right, up] = [between(3, wide - 6), between(5, high - 5)].map(Math.round) as [number, number];
+      return between(0, 1) < 0.5 ? box(x + right, 90 - up, 3, 4, '#ffcf98') : '';
     });
-    return box(x, 212 - high, wide, 120, '#543f6e') + lights.join('');
+    return box(x, 90 - high, wide, 60, '#543f6e') + lights.join('');
   });
-  return tile(around, height, [
-    flat(land(around, height, 150, '1 46 0.6', '2 22 2', '5 6 1'), '#6b4a75'),
+  return tile(length, height, [
+    flat(land(length, height, 50, '1 20 0.6', '2 12 2', '5 4 1'), '#654672'),
     houses.join(''),
-    flat(land(around, height, 236, '2 26 4', '3 14 1', '7 4 2'), '#47385f'),
+    flat(land(length, height, 98, '2 14 4', '3 8 1', '7 3 2'), '#47385f'),
   ]);
 }
 
@@ -120,53 +121,49 @@ const swings = [
   straight('1350 194 1347 268 1373 268 1376 194', shadow, 3),
 ].join('');
 
+/** Things that are drawn large, further away. */
+const away = (drawing: string, x: number, y: number, size: number): string =>
+  `<g transform="translate(${x} ${y}) scale(${size})">${drawing}</g>`;
+
 /** The school, its trees and the swings. Their feet are hidden behind the grass of the next layer. */
 export function midground(): string {
+  const [length, height] = [2700, 128];
   const between = chance(23);
-  const trees = shape('90 1.15 232 0.9 800 1.25 930 0.95 1050 0.8 1560 1 1700 1.3 1850 0.95 2030 1.1');
-  return tile(around, 285, [
-    school(),
-    trees.map(([x, size], i) => tree(x, 338, size, i % 2 ? leaves : darkLeaves, between)).join(''),
-    swings,
+  const trees = shape(
+    [
+      '60 0.4 150 0.32 236 0.43 520 0.36 640 0.44 716 0.33 1130 0.38 1216 0.45 1300 0.34',
+      '1530 0.42 1790 0.35 1870 0.44 1950 0.31 2240 0.4 2320 0.34 2560 0.45 2630 0.36',
+    ].join(' '),
+  );
+  return tile(length, height, [
+    away(school(), 190, -14, 0.42),
+    trees.map(([x, size], i) => tree(x, height, size, i % 2 ? leaves : darkLeaves, between)).join(''),
+    away(swings, 360, -20, 0.42),
   ]);
 }
 
 /** Where the track begins, from the top of its picture. */
-const trackTop = 366;
+const trackTop = 156;
 
-function lamp(x: number, foot: number): string {
-  const [headX, headY] = [x + 46, foot - 246];
-  const post = put('0 -4 0 -228! 12 -258 46 -266', x, foot);
-  const glow = shape('92 0.1 64 0.14 38 0.2');
-  return [
-    stroke(post, ink, 17),
-    stroke(post, '#6d5a8c', 7),
-    solid(put('-28 2! -19 -17 0 -25 19 -17 28 2!', headX, headY), ['#8b76b8', '#5d4d7c'], [6, 4], 5),
-    solid(put('-18 4! 18 4! 11 18 0 22 -11 18', headX, headY), ['#fff0cf', '#ffd08e'], [4, 3], 5),
-    solid(put('-16 4! -12 -16! 12 -16! 16 4!', x, foot), ['#6d5a8c', '#4a3f68'], [5, 0], 5),
-    ...glow.map(([radius, opacity]) => disc(headX, headY + 6, radius, '#ffd9a3', opacity)),
-  ].join('');
-}
+/** Beside the track. They stand on 0 0. */
+const lamp = [
+  stroke(shape('0 -4 0 -228! 12 -258 46 -266'), ink, 17),
+  stroke(shape('0 -4 0 -228! 12 -258 46 -266'), '#6d5a8c', 7),
+  solid(shape('18 -244! 27 -263 46 -271 65 -263 74 -244!'), ['#8b76b8', '#5d4d7c'], [6, 4], 5),
+  solid(shape('28 -242! 64 -242! 57 -228 46 -224 35 -228'), ['#fff0cf', '#ffd08e'], [4, 3], 5),
+  solid(shape('-16 4! -12 -16! 12 -16! 16 4!'), ['#6d5a8c', '#4a3f68'], [5, 0], 5),
+  ...shape('70 0.1 52 0.14 34 0.2').map(([radius, opacity]) => disc(46, -240, radius, '#ffd9a3', opacity)),
+].join('');
 
-function bench(x: number, foot: number): string {
-  const leg = (at: number) =>
-    straight(`${at} ${foot - 92} ${at} ${foot}`, ink, 15) +
-    straight(`${at} ${foot - 90} ${at} ${foot - 1}`, '#6d5a8c', 6);
-  const planks = [98, 74, 42].map((up) =>
-    solid(put('0 0! 220 0! 220 15! 0 15!', x, foot - up), ['#f08a72', '#c9635f'], [0, 5], 5),
-  );
-  return leg(x + 26) + leg(x + 194) + planks.join('');
-}
+const bench = [
+  ...[26, 194].map((x) => straight(`${x} -92 ${x} 0`, ink, 15) + straight(`${x} -90 ${x} -1`, '#6d5a8c', 6)),
+  ...[98, 74, 42].map((up) => solid(put('0 0! 220 0! 220 15! 0 15!', 0, -up), ['#f08a72', '#c9635f'], [0, 5], 5)),
+].join('');
 
-function goal(x: number, foot: number): string {
+function goal(): string {
   const [wide, high, deep] = [330, 178, 40];
-  const top = foot - high;
   const thread = (points: (readonly [number, number])[]) =>
-    straight(
-      points.map(([right, down]) => `${Math.round(x + right)} ${Math.round(top + down)}`).join(' '),
-      '#b9b3cf',
-      1.8,
-    );
+    straight(points.map(([x, down]) => `${Math.round(x)} ${Math.round(down - high)}`).join(' '), '#b9b3cf', 1.8);
   const upright = Array.from({ length: 13 }, (_, i) => {
     const part = i / 12;
     return thread([
@@ -184,70 +181,70 @@ function goal(x: number, foot: number): string {
       [wide, part * high],
     ]);
   });
-  const frame = `${x} ${foot} ${x} ${top} ${x + wide} ${top} ${x + wide} ${foot}`;
+  const frame = `0 0 0 ${-high} ${wide} ${-high} ${wide} 0`;
   return `<g opacity="0.7">${upright.join('')}${level.join('')}</g>${straight(frame, ink, 18)}${straight(frame, '#fff3e0', 9)}`;
 }
 
 /** Grass, the lanes, and what stands beside them. */
 export function track(): string {
-  const height = 606;
+  const height = 268;
   const between = chance(41);
   const chalk = '#e3a08b';
-  const lanes = [0, 46, 98, 158].map((down) => box(-10, trackTop + 14 + down, around + 20, 4 + down / 60, chalk));
-  const flecks = Array.from({ length: 90 }, () => {
-    const [x, y, wide] = [between(0, around), between(trackTop + 26, trackTop + 212), between(8, 26)].map(Math.round);
-    return box(x!, y!, wide!, 3, between(0, 1) < 0.5 ? '#a35254' : '#c4716a', 1.5);
+  const lanes = [8, 30, 58, 92].map((down) => box(-10, trackTop + down, around + 20, 3 + down / 46, chalk));
+  const flecks = Array.from({ length: 70 }, () => {
+    const [x, y, wide] = [between(0, around), between(trackTop + 14, trackTop + 108), between(6, 20)].map(Math.round);
+    return box(x!, y!, wide!, 2, between(0, 1) < 0.5 ? '#a35254' : '#c4716a', 1);
   });
-  const tufts = Array.from({ length: 46 }, () => {
-    const [x, y] = [between(0, around), between(trackTop - 84, trackTop - 8)].map(Math.round) as [number, number];
-    return straight(`${x - 7} ${y - 9} ${x} ${y} ${x + 1} ${y - 14} ${x} ${y} ${x + 8} ${y - 8}`, '#5f9a80', 3);
+  const tufts = Array.from({ length: 44 }, () => {
+    const [x, y] = [between(0, around), between(trackTop - 30, trackTop - 4)].map(Math.round) as [number, number];
+    return straight(`${x - 5} ${y - 6} ${x} ${y} ${x + 1} ${y - 9} ${x} ${y} ${x + 5} ${y - 5}`, '#5f9a80', 2);
   });
   return tile(around, height, [
-    flat(land(around, height, trackTop - 96, '1 5 0', '4 3 1'), '#3f7068'),
-    flat(land(around, height, trackTop - 58, '2 5 2', '3 3 1'), '#4a8071'),
+    flat(land(around, height, trackTop - 40, '1 3 0', '4 2 1'), '#3f7068'),
+    flat(land(around, height, trackTop - 24, '2 3 2', '3 2 1'), '#4a8071'),
     tufts.join(''),
-    goal(1000, trackTop - 28),
-    lamp(1730, trackTop - 22),
-    bench(330, trackTop - 10),
-    box(-10, trackTop, around + 20, 250, '#b5615d'),
-    box(-10, trackTop, around + 20, 7, '#8a464d'),
+    away(goal(), 840, trackTop - 14, 0.62),
+    away(lamp, 1440, trackTop - 9, 0.43),
+    away(bench, 270, trackTop - 6, 0.62),
+    box(-10, trackTop, around + 20, height, '#b5615d'),
+    box(-10, trackTop, around + 20, 5, '#8a464d'),
     flecks.join(''),
     lanes.join(''),
-    flat(put('0 14! 8 14! -23 250! -38 250!', 1466, trackTop), chalk),
+    flat(put('0 8! 6 8! -12 112! -22 112!', 1240, trackTop), chalk),
   ]);
 }
 
 /** Grass close to the eye. The page goes on with its dark colour below, where words are to be read. */
 export function foreground(): string {
-  const height = 126;
+  const height = 64;
   const between = chance(77);
   const dark = '#1a3d49';
   const blades = (count: number, colour: string) =>
     Array.from({ length: count }, (_, i) => {
-      const x = (i * around) / count + between(-9, 9);
-      const [high, lean, wide] = [between(30, 96), between(-26, 30), between(5, 9)];
+      const x = (i * around) / count + between(-6, 6);
+      const [high, lean, wide] = [between(18, 50), between(-15, 18), between(3, 5.5)];
       const bent = lean * 0.3;
       return flat(
         put(
-          `${-wide} 30! ${bent - wide * 0.4} ${-high / 2} ${lean} ${-high}! ${bent + wide * 0.6} ${-high / 2} ${wide} 30!`,
+          `${-wide} 20! ${bent - wide * 0.4} ${-high / 2} ${lean} ${-high}! ${bent + wide * 0.6} ${-high / 2} ${wide} 20!`,
           x,
-          110,
+          54,
         ),
         colour,
       );
     }).join('');
   const flowers = Array.from({ length: 13 }, (_, i) => {
-    const x = Math.round((i + 0.5) * (around / 13) + between(-60, 60));
-    const y = Math.round(between(44, 84));
-    const petals = shape('0 -8 8 -2 5 7 -5 7 -8 -2').map(([right, down]) =>
-      disc(x + right, y + down, 6.5, ['#e58a7c', '#cfc5e1', '#ffd9a3'][i % 3]!),
+    const x = Math.round((i + 0.5) * (around / 13) + between(-50, 50));
+    const y = Math.round(between(18, 38));
+    const petals = shape('0 -5 5 -1 3 4.5 -3 4.5 -5 -1').map(([right, down]) =>
+      disc(x + right, y + down, 4, ['#e58a7c', '#cfc5e1', '#ffd9a3'][i % 3]!),
     );
-    return straight(`${x} ${y} ${x + 3} 140`, '#1d3f48', 5) + petals.join('') + disc(x, y, 5, '#7a4a5e');
+    return straight(`${x} ${y} ${x + 2} 70`, '#1d3f48', 3) + petals.join('') + disc(x, y, 3, '#7a4a5e');
   });
   return tile(around, height, [
-    blades(120, '#24505a'),
+    blades(150, '#24505a'),
     flowers.join(''),
-    blades(150, dark),
-    flat(land(around, height, 112, '2 6 0', '5 4 2'), dark),
+    blades(190, dark),
+    flat(land(around, height, 56, '2 3 0', '5 2 2'), dark),
   ]);
 }

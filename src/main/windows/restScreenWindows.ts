@@ -90,7 +90,7 @@ export class RestScreenWindows {
     const window = this.#windows.open('rest-screen', {
       ...bounds,
       title: 'Vantrel Pal · Companion Rest Screen',
-      backgroundColor: '#24252b',
+      backgroundColor: '#28224c',
       frame: false,
       resizable: false,
       movable: false,

@@ -7,7 +7,7 @@ import { Picture } from './Picture.tsx';
 import type { SceneProps } from './sceneProps.ts';
 import { sceneryUrl } from './scenery.ts';
 import { useWindowSize } from './useWindowSize.ts';
-import { hopAt, hopReach, type LayerName, layers, scrolled, tileLength, WalkTime } from './walk.ts';
+import { groundHeight, hopAt, hopReach, type LayerName, layers, scrolled, WalkTime } from './walk.ts';
 
 const texts = {
   zh: { both: '绒绒团和莓果果并肩向前散步', mossbell: '绒绒团', brindel: '莓果果' },
@@ -32,17 +32,19 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
   return (
     <div className="playground">
       <Picture src={sceneryUrl('sky')} width={width} height={height} scale={scale} />
-      {layer('distant')}
-      {layer('midground')}
-      {layer('track')}
-      {host && (
-        <div className="walkers" role="img" aria-label={names.both}>
-          <Walker id="brindel" name={names.brindel} time={time} scale={scale} x={width / 2 + 130 * scale} />
-          <Walker id="mossbell" name={names.mossbell} time={time} scale={scale} x={width / 2 - 130 * scale} />
-        </div>
-      )}
-      {layer('foreground')}
-      <div className="meadow" style={{ height: Math.round(layers.foreground.raised * scale) }} />
+      <div className="ground" style={{ height: Math.round(groundHeight * scale) }}>
+        {layer('distant')}
+        {layer('midground')}
+        {layer('track')}
+        {host && (
+          <div role="img" aria-label={names.both}>
+            <Walker id="brindel" name={names.brindel} time={time} scale={scale} x={width / 2 + 124 * scale} />
+            <Walker id="mossbell" name={names.mossbell} time={time} scale={scale} x={width / 2 - 124 * scale} />
+          </div>
+        )}
+        {layer('foreground')}
+        <div className="meadow" style={{ height: Math.round(layers.foreground.raised * scale) }} />
+      </div>
     </div>
   );
 }
@@ -59,8 +61,8 @@ function useMoving(time: WalkTime, move: (style: CSSStyleDeclaration, now: numbe
 }
 
 function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerName; width: number }) {
-  const length = Math.round(tileLength * scale * devicePixelRatio);
-  const { height, raised } = layers[layer];
+  const { height, raised, ...picture } = layers[layer];
+  const length = Math.round(picture.length * scale * devicePixelRatio);
   const strip = useMoving(time, (style, now) => {
     style.left = `${-scrolled(layer, now, length) / devicePixelRatio}px`;
   });
@@ -79,8 +81,8 @@ function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerNam
 
 /** The second one is a little smaller and further back. */
 const places = {
-  mossbell: { side: 300, foot: 196, isSecond: false },
-  brindel: { side: 276, foot: 236, isSecond: true },
+  mossbell: { side: 280, foot: 156, isSecond: false },
+  brindel: { side: 258, foot: 180, isSecond: true },
 };
 
 function Walker({ id, name, time, scale, x }: InScene & { id: CharacterId; name: string; x: number }) {
@@ -89,7 +91,7 @@ function Walker({ id, name, time, scale, x }: InScene & { id: CharacterId; name:
   const { side: facing, sideRight = facing } = getCharacterResources(id).restScreen;
   const hop = (now: number) => hopAt(now, isSecond);
   const walker = useMoving(time, (style, now) => {
-    style.left = `${Math.round(x + hop(now).forward * hopReach(tileLength * scale))}px`;
+    style.left = `${Math.round(x + hop(now).forward * hopReach * scale)}px`;
   });
   const contact = useMoving(time, (style, now) => {
     const { up } = hop(now);
@@ -98,7 +100,7 @@ function Walker({ id, name, time, scale, x }: InScene & { id: CharacterId; name:
   });
   const body = useMoving(time, (style, now) => {
     const { up, stretch } = hop(now);
-    const height = Math.round(-34 * up * scale);
+    const height = Math.round(-26 * up * scale);
     style.transform = `translate(-50%, ${height}px) scale(${1 - 0.05 * stretch}, ${1 + 0.06 * stretch})`;
   });
   return (

@@ -4,6 +4,7 @@ import { restSceneIds } from '../../../shared/values.ts';
 import { RestScreenProgramme } from './restScreenProgramme.ts';
 import { readRestScreenQuery } from './restScreenQuery.ts';
 import { resolveRestScene } from './scenes.ts';
+import { type LayerName, layers, scrolled, WalkTime } from './walk.ts';
 
 const both = readRestScreenQuery('', 0).preferences;
 const [walk, football] = restSceneIds;
@@ -42,4 +43,26 @@ test('a scene that is over fades away behind the next one', () => {
   clock.advance(1800);
   expect(programme.state.leaving).toBeNull();
   stop();
+});
+
+test.each<[LayerName, number[]]>([
+  ['distant', [0, 1]],
+  ['midground', [1, 2]],
+  ['track', [3]],
+  ['foreground', [5]],
+])('the %s moves evenly, also where its picture begins anew', (layer, pixels) => {
+  const clock = new ManualClock(0);
+  const time = new WalkTime(clock, 0);
+  const { length, periodMs } = layers[layer];
+  const steps = new Set<number>();
+  let place = 0;
+  const stop = time.start();
+  time.onChange(() => {
+    const next = scrolled(layer, time.state, length);
+    steps.add((next - place + length) % length);
+    place = next;
+  });
+  clock.advance(1.1 * periodMs);
+  stop();
+  expect([...steps].sort()).toEqual(pixels);
 });

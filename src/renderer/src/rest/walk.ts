@@ -2,11 +2,8 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { Live } from '../kit/live.ts';
 
-/**
- * As often as in a film, which is enough for slow moves. In a window 1080 high each layer then takes whole pixels, and
- * as many every time.
- */
-const stepMs = 1000 / 24;
+/** Often enough for slow moves. In a window 1080 high the near layers then take whole pixels, and as many every time. */
+const stepMs = 50;
 
 /** Milliseconds since the walk began. */
 export class WalkTime extends Live<number> {
@@ -20,29 +17,32 @@ export class WalkTime extends Live<number> {
   }
 
   start(): Off {
-    return this.#clock.every(stepMs, () => this.become(this.#clock.now() - this.#began));
+    return this.#clock.every(stepMs, () =>
+      this.become(Math.round((this.#clock.now() - this.#began) / stepMs) * stepMs),
+    );
   }
 }
 
 /**
- * The playground from back to front: how long each layer takes for the length of its picture, and how high that is and
- * stands in a window 1080 high. What a nearer layer hides is not in the picture.
+ * The playground from back to front: how long each layer takes for the length of its picture, and how large that is and
+ * how high it stands in a window 1080 high. What a nearer layer hides is not in the picture.
  */
 export const layers = {
-  distant: { periodMs: 240_000, height: 285, raised: 400 },
-  midground: { periodMs: 90_000, height: 285, raised: 395 },
-  track: { periodMs: 30_000, height: 606, raised: 80 },
-  foreground: { periodMs: 18_000, height: 126, raised: 84 },
+  distant: { periodMs: 240_000, length: 2400, height: 128, raised: 252 },
+  midground: { periodMs: 90_000, length: 2700, height: 128, raised: 252 },
+  track: { periodMs: 30_000, length: 1800, height: 268, raised: 112 },
+  foreground: { periodMs: 18_000, length: 1800, height: 64, raised: 112 },
 } as const;
 export type LayerName = keyof typeof layers;
 
-/** How long the picture of a layer is, in a window 1080 high. */
-export const tileLength = 2160;
+/** Nothing moves above it, in a window 1080 high. */
+export const groundHeight = 382;
 
 /** The way that a layer has gone to the left, within the length of its picture and in whole pixels. */
 export function scrolled(layer: LayerName, elapsedMs: number, length: number): number {
   const { periodMs } = layers[layer];
-  return Math.floor(((elapsedMs % periodMs) / periodMs) * length);
+  // In this order it is exact where whole pixels come out.
+  return Math.floor(((elapsedMs % periodMs) * length) / periodMs);
 }
 
 const hopMs = 1100;
@@ -69,5 +69,5 @@ export function hopAt(elapsedMs: number, isSecond: boolean): Hop {
   return { up: 4 * part * (1 - part), forward: 2 * part - 1, stretch: 0.5 * Math.sin(Math.PI * part) };
 }
 
-/** How far a hop leads from its middle: as far as the track moves meanwhile. */
-export const hopReach = (length: number): number => ((length / layers.track.periodMs) * hopMs * restPart) / 2;
+/** How far a hop leads from its middle, in a window 1080 high: as far as the track moves meanwhile. */
+export const hopReach = ((layers.track.length / layers.track.periodMs) * hopMs * restPart) / 2;
