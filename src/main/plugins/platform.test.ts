@@ -171,7 +171,7 @@ test('a file reaches its feature by a grant, a setting by its own call, and what
   const { host, features, characters } = platform({
     conversation: feature,
     desktopArchive: {
-      answers: { archiveDroppedItems: note(moved), setFolderName: note() },
+      answers: { archiveDroppedItems: note({ ...moved, errorCode: undefined }), setFolderName: note() },
       setActive: (active) => void seen.push(active),
     },
     proactiveCompanion: {
@@ -186,7 +186,7 @@ test('a file reaches its feature by a grant, a setting by its own call, and what
   expect(characters.snapshot().characterIds).toEqual(['mossbell', 'brindel']);
 
   const dropped = { folderName: 'box', sourcePaths: ['/desktop/one'] };
-  expect(await features.desktopArchive.archiveDroppedItems(dropped)).toEqual(moved);
+  expect(await features.desktopArchive.archiveDroppedItems(dropped)).toStrictEqual(moved);
   await features.desktopArchive.setFolderName('bag');
   await features.proactiveCompanion.setRoutineRemindersEnabled(false);
   expect(features.proactiveCompanion.peekPrompt('p1')).toBeNull();
