@@ -13,7 +13,7 @@ import { PluginOperationTracker } from './base/operationTracker.ts';
 import { createBuiltinPluginRegistry } from './base/registry.ts';
 import { CharacterResourcesBridge } from './bridges/characterResources.ts';
 import { FeatureBridge } from './bridges/featureBridge.ts';
-import { createPluginHost } from './platform.ts';
+import { createPluginHost, type PluginHostServices } from './platform.ts';
 
 const id = '0b6a3f1e-5d0c-4c7e-9a55-3d3f4c1b2a10';
 const conversation = { id, title: 'Tea', titleUnreadable: false, source: 'desktop', updatedAt: 1, messageCount: 2 };
@@ -49,7 +49,7 @@ function chat(start: () => Promise<void> = async () => {}) {
   return { feature: feature as HeldFeature<'conversation'> & typeof feature, asked, news };
 }
 
-function platform(given: HeldFeatures) {
+function platform(given: HeldFeatures, remotePluginIds: string[] = []) {
   const clock = new ManualClock(Date.UTC(2027, 0, 1));
   const failures: unknown[][] = [];
   const log: Log = {
@@ -66,17 +66,21 @@ function platform(given: HeldFeatures) {
     ]),
   );
   const characters = new CharacterResourcesBridge();
+  let services!: PluginHostServices;
   const host = createPluginHost({
-    registry: createBuiltinPluginRegistry('0.5.0', 'linux', {}),
+    registry: createBuiltinPluginRegistry('0.5.0', 'linux', {}, { remotePluginIds }),
     userDataDirectory: '/data',
     ...{ characters, features, clock, log },
     agents: {},
     applications: {},
     tracker: new PluginOperationTracker(),
     disk: new MortalDisk(),
+    onReady: (ready) => {
+      services = ready;
+    },
   });
   const stateOf = (pluginId: string) => host.snapshot().plugins.find((plugin) => plugin.pluginId === pluginId);
-  return { host, clock, failures, characters, stateOf, features: createFeatureHandles(features) };
+  return { host, services, clock, failures, characters, stateOf, features: createFeatureHandles(features) };
 }
 
 const chatPlugin = 'builtin.conversation-center';
@@ -207,4 +211,23 @@ test('a feature that could not be made costs only its own plugin', async () => {
   expect(stateOf('builtin.rest-screen')).toMatchObject({ state: 'failed', errorCode: 'HOOK_FAILED' });
   expect(stateOf('system.pet-shell')).toMatchObject({ state: 'active' });
   expect(host.snapshot().safeMode).toBe(false);
+});
+
+test('a plugin in a process of its own switches its feature itself, and is reached once it is attached', async () => {
+  const { feature } = chat();
+  await feature.setReady();
+  const { services, features } = platform({ conversation: feature }, [chatPlugin]);
+  const detach = await services.attach(chatPlugin);
+  expect(features.conversation.isAvailable()).toBe(false);
+  const plugin = services.broker.scope(chatPlugin);
+  const target = 'conversation-center.runtime';
+  await plugin.invokeConversation({ target, operation: 'activate' });
+  expect(await features.conversation.listConversations()).toEqual(page);
+  await detach();
+  await detach();
+  expect(features.conversation.isAvailable()).toBe(false);
+  expect(feature.isRunning).toBe(true);
+
+  await expect(services.attach('application.vscode')).rejects.toThrow('只有真正迁移的官方应用联动插件可以连接远程桥接');
+  await expect(services.attach('system.pet-shell')).rejects.toThrow('不在经过审核的 G8.5 远程清单内');
 });

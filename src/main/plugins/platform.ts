@@ -8,6 +8,7 @@ import { type PluginFeatureName, pluginFeatures, pluginOf } from '../ports/famil
 import { createFeatureHandles } from '../ports/handles.ts';
 import { isPluginHostRuntime } from './base/builtinManifests.ts';
 import type { HeldFeatures } from './base/heldFeatures.ts';
+import type { PluginManifest } from './base/manifest.ts';
 import type { PluginOperationTracker } from './base/operationTracker.ts';
 import type { ResolvedPluginRegistry } from './base/registry.ts';
 import type { PluginRuntime } from './base/runtime.ts';
@@ -26,6 +27,7 @@ import { CapabilityBroker, type CapabilityScope } from './capabilities/capabilit
 import { hostAdapters } from './capabilities/hostAdapters.ts';
 import { grantHostTargets } from './capabilities/hostTargets.ts';
 import { PluginEventBus } from './host/eventBus.ts';
+import { attachRemotePlugin } from './host/life.ts';
 import { PluginHost, type PluginHostOptions } from './host/pluginHost.ts';
 
 type AgentEvent = Parameters<AgentBridge['routeEvent']>[0];
@@ -47,6 +49,15 @@ export interface PluginHostNeeds<Agent extends AgentEvent, Discovery, Applicatio
   clock: Clock;
   log: Log;
   disk?: Disk;
+  /** Hears of every new host before it runs. */
+  onReady?(services: PluginHostServices): void;
+}
+
+/** What whoever installs plugins needs of a host. */
+export interface PluginHostServices {
+  broker: CapabilityBroker;
+  /** Leads callers to a plugin that runs in a process of its own, until what comes back is called. */
+  attach(pluginId: string): Promise<() => Promise<void>>;
 }
 
 /** What a plugin is for could not be made, which has been logged. Its card says that it failed. */
@@ -76,7 +87,8 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
   });
   grantHostTargets(broker, manifests);
 
-  const runtimes: Record<string, () => PluginRuntime<CapabilityScope>> = {
+  /** By plugin. A plugin in a process of its own switches its feature or agent itself. */
+  const runtimes: Record<string, (isRemote?: boolean) => PluginRuntime<CapabilityScope>> = {
     'resource.characters': () => characterResourcesRuntime(given.characters),
   };
   const addFeature = <Name extends PluginFeatureName>(name: Name) => {
@@ -84,11 +96,12 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
     const bridge: FeatureBridges[Name] = features[name];
     if (!bridge) return;
     const grantFile = broker.grantFile.bind(broker, id);
-    runtimes[id] = () => new ReviewedFeaturePluginRuntime({ name, bridge, direct, grantFile, log });
+    runtimes[id] = (isRemote) =>
+      new ReviewedFeaturePluginRuntime({ name, bridge, direct, grantFile, log, managesFeature: !isRemote });
   };
   for (const name of pluginFeatures) addFeature(name);
   for (const { bridge } of Object.values(agents)) {
-    runtimes[bridge.pluginId] = () => new ReviewedAgentPluginRuntime(bridge.pluginId, bridge);
+    runtimes[bridge.pluginId] = (isRemote) => new ReviewedAgentPluginRuntime(bridge.pluginId, bridge, !isRemote);
   }
   for (const { adapter, bridge } of Object.values(applications)) {
     const { pluginId } = bridge;
@@ -96,10 +109,10 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
     runtimes[pluginId] = () => new ReviewedApplicationPluginRuntime(pluginId, bridge, capability);
   }
 
-  return new PluginHost({
-    registry,
+  const runtimeFactory = ({ id }: PluginManifest, isRemote?: boolean): PluginRuntime<CapabilityScope> =>
     // What only stands for others has nothing to do by itself.
-    runtimeFactory: ({ id }) => runtimes[id]?.() ?? (isPluginHostRuntime(id) ? withoutSubject : {}),
+    runtimes[id]?.(isRemote) ?? (isPluginHostRuntime(id) ? withoutSubject : {});
+  const services = {
     eventBus: new PluginEventBus({
       pluginIds: manifests.map(({ id }) => id),
       clock,
@@ -110,8 +123,28 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
       rootDirectory: join(given.userDataDirectory, 'plugins/data'),
     }),
     capabilityBroker: broker,
+  };
+  given.onReady?.({
+    broker,
+    attach: async (pluginId) => {
+      const remote = { ...services, runtimeFactory: (manifest: PluginManifest) => runtimeFactory(manifest, true) };
+      return attachRemotePlugin(remote, remoteManifest(manifests, pluginId));
+    },
+  });
+  return new PluginHost({
+    ...services,
+    registry,
+    runtimeFactory: (manifest) => runtimeFactory(manifest),
     log,
     clock,
     options,
   });
+}
+
+function remoteManifest(manifests: readonly PluginManifest[], pluginId: string): PluginManifest {
+  const isApplication = pluginId.startsWith('application.');
+  if (!isPluginHostRuntime(pluginId)) throw new Error('功能或 Agent 插件不在经过审核的 G8.5 远程清单内');
+  const manifest = manifests.find(({ id }) => id === pluginId);
+  if (manifest && !manifest.bundled) return manifest;
+  throw new Error(`只有真正迁移的${isApplication ? '官方应用联动' : '一方功能或 Agent '}插件可以连接远程桥接`);
 }

@@ -6,15 +6,9 @@ import { SerialQueue } from '../../base/serialQueue.ts';
 import { activeDependents, hasAllDependencies } from '../base/dependencies.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import type { ResolvedPluginRegistry } from '../base/registry.ts';
-import type {
-  PluginErrorCode,
-  PluginHostSnapshot,
-  PluginRuntime,
-  PluginRuntimeContext,
-  PluginRuntimeStatus,
-} from '../base/runtime.ts';
-import type { PluginStorageManager } from '../base/storage.ts';
+import type { PluginErrorCode, PluginHostSnapshot, PluginRuntime, PluginRuntimeStatus } from '../base/runtime.ts';
 import type { PluginEventBus } from './eventBus.ts';
+import { createLife, type Life, type LifeGiven } from './life.ts';
 
 export type PluginHostCode =
   'PLUGIN_NOT_FOUND' | 'PLUGIN_NOT_DISABLEABLE' | 'INVALID_STATE' | 'DEPENDENTS_ACTIVE' | 'HOST_STOPPED';
@@ -48,11 +42,9 @@ export interface PluginHostOptions {
   initiallyInactivePluginIds?: readonly string[];
 }
 
-export interface PluginHostGiven<Capabilities> {
+export interface PluginHostGiven<Capabilities> extends LifeGiven<Capabilities> {
   registry: ResolvedPluginRegistry;
-  runtimeFactory: (manifest: PluginManifest) => PluginRuntime<Capabilities>;
   eventBus: Pick<PluginEventBus, 'scope' | 'disposePlugin'>;
-  storageManager: Pick<PluginStorageManager, 'scope'>;
   capabilityBroker: { scope(pluginId: string): Capabilities; revokePlugin(pluginId: string): void };
   log: Pick<Log, 'logError'>;
   clock: Pick<Clock, 'now' | 'after'>;
@@ -60,12 +52,6 @@ export interface PluginHostGiven<Capabilities> {
 }
 
 type Hook = keyof PluginRuntime<unknown>;
-
-interface Life<Capabilities> {
-  runtime: PluginRuntime<Capabilities>;
-  context: PluginRuntimeContext<Capabilities>;
-  ending: AbortController;
-}
 
 interface Entry<Capabilities> {
   readonly manifest: PluginManifest;
@@ -227,7 +213,7 @@ export class PluginHost<Capabilities> {
     const isReady =
       entry.life !== undefined ||
       (await this.#guard(entry, async () => {
-        entry.life = this.#createLife(entry.manifest);
+        entry.life = createLife(this.#given, entry.manifest);
         await this.#call(entry.life, 'register');
       }));
     if (isReady) await this.#move(entry, 'activating', 'activate', 'active');
@@ -279,22 +265,6 @@ export class PluginHost<Capabilities> {
       await this.#end(entry);
       if (entry.status.state !== 'failed') this.#set(entry, 'disabled', 'SAFE_MODE');
     }
-  }
-
-  #createLife(manifest: PluginManifest): Life<Capabilities> {
-    const { runtimeFactory, eventBus, storageManager, capabilityBroker } = this.#given;
-    const { id, permissions, dataSchemaVersion } = manifest;
-    const runtime: unknown = runtimeFactory(manifest);
-    if (typeof runtime !== 'object' || runtime === null) throw new Error('plugin runtime factory 返回无效');
-    const ending = new AbortController();
-    const context = Object.freeze({
-      manifest,
-      signal: ending.signal,
-      events: eventBus.scope(id),
-      storage: permissions.includes('storage.namespaced') ? storageManager.scope(id, dataSchemaVersion) : undefined,
-      capabilities: capabilityBroker.scope(id),
-    });
-    return { runtime, context, ending };
   }
 
   /** A hook that takes too long is not waited for. It learns from the signal that its plugin has ended. */
