@@ -53,9 +53,14 @@ function* membersOf(record: object): Generator<unknown> {
 
 /** A copy that shares nothing with the value, and takes at most so many bytes as text. */
 export function toBoundedJson<Value>(value: Value, maxBytes: number): Value {
+  return copyBounded(value, maxBytes, assertPlainJsonValue);
+}
+
+/** For what comes from the application itself: a member that it leaves open is left out, as on its way to a page. */
+export function copyBounded<Value>(value: Value, maxBytes: number, check = (_: unknown) => {}): Value {
   let text: string;
   try {
-    assertPlainJsonValue(value);
+    check(value);
     text = JSON.stringify(value);
   } catch (error) {
     throw new PluginJsonError('INVALID_JSON', '数据必须是有限、无循环且键名安全的 JSON 值', error);

@@ -268,6 +268,8 @@ test('only an answer that is one comes back, as a copy', async () => {
   const copy = await answers('conversation', 'list', page);
   expect(copy).toEqual(page);
   expect(copy).not.toBe(page);
+  // What a feature leaves open is not there.
+  expect(await answers('conversation', 'list', { ...page, more: undefined })).toEqual(page);
   expect(await answers('conversation', 'get-title', null)).toBeNull();
   expect(await answers('agentRuntime', 'install', { version: '1', connected: true, path: '/x' })).toEqual({
     version: '1',
@@ -279,7 +281,8 @@ test('only an answer that is one comes back, as a copy', async () => {
   const refused: [FamilyName, string, unknown, string][] = [
     ['conversation', 'list', { ...page, extra: 1 }, 'Conversation adapter返回无效'],
     ['conversation', 'get-title', 'x'.repeat(32_001), 'Conversation title返回无效'],
-    ['conversation', 'list', { ...page, items: [new Date()] }, 'capability payload 无效'],
+    ['conversation', 'list', { ...page, items: [new Date()] }, 'Conversation adapter返回无效'],
+    ['conversation', 'list', { ...page, items: [1n] }, 'capability payload 无效'],
     ['personalReminders', 'has-conflict', 1, 'Personal reminders boolean返回无效'],
     ['personalReminders', 'list', { ok: true, page: 'x'.repeat(5_000_000) }, 'capability payload 无效'],
     ['desktopArchive', 'archive', { ...moved, folderName: 'bag' }, 'Desktop archive adapter 返回无效'],

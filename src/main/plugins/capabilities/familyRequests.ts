@@ -3,6 +3,7 @@ import { type FamilyName, families, familyOf, named } from '../../ports/families
 import { checksOf, exchangeFiles, readArguments } from '../../ports/requests.ts';
 import type { Operation } from '../../ports/row.ts';
 import type { PluginOperationTracker } from '../base/operationTracker.ts';
+import { copyBounded } from '../base/plainJson.ts';
 import { requireAdapter, toCapabilityJson } from './plainCapabilities.ts';
 import type { PluginRights } from './pluginRights.ts';
 
@@ -92,7 +93,7 @@ export function familyCapability(
     const answer = await (family.isTracked && !row.looks ? tracker.run(rights.pluginId, run, row.ends) : run());
     if (!row.answers) return null;
     const isRecord = typeof answer === 'object' && answer !== null;
-    const copy = isRecord ? toCapabilityJson(rights, answer, family.maxAnswerBytes) : answer;
+    const copy = isRecord ? toCapabilityJson(rights, answer, family.maxAnswerBytes, copyBounded) : answer;
     const { success, data } = row.answers.safeParse(copy);
     if (success && (row.fits?.(data, values[0]) ?? true)) return data;
     throw rights.refusal('INVALID_REQUEST', family.wrongAnswer[operation as string] ?? family.wrongAnswer.any);

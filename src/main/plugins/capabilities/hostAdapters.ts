@@ -22,14 +22,6 @@ interface HostAdaptersGiven {
   log: Pick<Log, 'logError'>;
 }
 
-/** A feature that sets a field to nothing means that there is none, which JSON cannot say. */
-function withoutGaps(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withoutGaps);
-  if (!isPlainRecord(value)) return value;
-  const filled = Object.entries(value).filter(([, member]) => member !== undefined);
-  return Object.fromEntries(filled.map(([name, member]) => [name, withoutGaps(member)]));
-}
-
 /** Less than a plugin's hook may take. */
 const patienceMs = 1500;
 
@@ -60,7 +52,7 @@ export function hostAdapters({ features, direct, agents, clock, log }: HostAdapt
     const adapter: FamilyAdapter = async (asked, method, given) => {
       if (asked !== target) throw new Error(`unsupported ${familyOf(family).label} target`);
       if (method === 'setActive') return setActive(name, given[0] === true);
-      return withoutGaps(await call(name, method, given));
+      return call(name, method, given);
     };
     return [[family, adapter]];
   });

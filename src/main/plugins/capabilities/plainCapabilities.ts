@@ -36,9 +36,14 @@ const maxNetworkResponseBytes = 5 * 2 ** 20;
 const networkMethods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
 
 /** A copy, so that nobody on the other side can change what was checked. */
-export function toCapabilityJson(rights: PluginRights, value: unknown, maxBytes: number): unknown {
+export function toCapabilityJson(
+  rights: PluginRights,
+  value: unknown,
+  maxBytes: number,
+  copy: typeof toBoundedJson = toBoundedJson,
+): unknown {
   try {
-    return toBoundedJson(value, maxBytes);
+    return copy(value, maxBytes);
   } catch (error) {
     const isTooLarge = error instanceof PluginJsonError && error.code === 'JSON_TOO_LARGE';
     throw rights.refusal(isTooLarge ? 'DATA_TOO_LARGE' : 'INVALID_REQUEST', 'capability payload 无效');
