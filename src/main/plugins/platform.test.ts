@@ -198,7 +198,9 @@ test('a file reaches its feature by a grant, a setting by its own call, and what
   expect(seen).toEqual([busy, true, true, dropped, 'bag', false, 'p1']);
   const many = { folderName: 'box', sourcePaths: Array(21).fill('/desktop/one') };
   await expect(features.desktopArchive.archiveDroppedItems(many)).rejects.toThrow(new TypeError('桌面收纳请求无效'));
-  await expect(features.desktopArchive.setFolderName('a/b')).rejects.toThrow(new TypeError('桌面收纳目录名无效'));
+  for (const name of ['a/b', ' bag']) {
+    await expect(features.desktopArchive.setFolderName(name)).rejects.toThrow(new TypeError('桌面收纳目录名无效'));
+  }
 
   await host.shutdown();
   expect(seen.slice(7)).toEqual([false, false]);

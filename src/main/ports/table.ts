@@ -30,9 +30,6 @@ import type { RestScreenState } from '../../shared/restScreen.ts';
 import { archiveFolderName, petPackageId, trimmed, uuid } from '../../shared/schemas.ts';
 import { type Language, maxArchiveItems } from '../../shared/values.ts';
 import {
-  absolutePath,
-  archiveResult,
-  bareFileName,
   chatSendResult,
   conversationDeleteResult,
   conversationDraftResult,
@@ -40,15 +37,19 @@ import {
   conversationListPage,
   conversationSnapshot,
   conversationTitle,
-  deliveryActionResult,
   exportMetadata,
   historyClearResult,
   historyDisableAndClearResult,
   historyModeResult,
   historyStorageStatus,
   messagePage,
-  nativePetOverview,
-  nativePetResult,
+  temporaryFallbackResult,
+} from './answers/chat.ts';
+import { absolutePath } from './answers/check.ts';
+import { archiveResult, restScreenState } from './answers/desktop.ts';
+import { bareFileName, nativePetOverview, nativePetResult } from './answers/nativePets.ts';
+import {
+  deliveryActionResult,
   reminderBypassResult,
   reminderDeleteResult,
   reminderDeliveriesResult,
@@ -57,16 +58,15 @@ import {
   reminderInterpretationResult,
   reminderPageResult,
   reminderResult,
-  restScreenState,
-  temporaryFallbackResult,
-  wechatQrResult,
-  wechatResult,
-  wechatStatus,
-} from './answers.ts';
+} from './answers/reminders.ts';
+import { wechatQrResult, wechatResult, wechatStatus } from './answers/wechat.ts';
 import { type Awaitable, type Method, type Operation, own, passes, reports } from './row.ts';
 
 const mebibyte = 2 ** 20;
 const chatText = trimmed(1, maxChatTextChars);
+
+/** Whoever wants blanks around a name has to hear that it gets none. */
+const exactFolderName = z.string().refine((name) => archiveFolderName.safeParse(name).data === name);
 
 const modelPermissions = ['model.invoke', 'network.declared-origin'] as const;
 const historyPermissions = ['host-config.write', 'safe-storage'] as const;
@@ -198,7 +198,7 @@ export const operations = {
       asks: 'archive',
       holds: {
         '...': z.strictObject({
-          folderName: archiveFolderName,
+          folderName: exactFolderName,
           sourcePaths: z.array(absolutePath).min(1).max(maxArchiveItems),
         }),
       },
@@ -211,7 +211,7 @@ export const operations = {
     }),
     setFolderName: passes('desktop:setArchiveFolderName', {
       sets: true,
-      holds: ['folderName'],
+      holds: { folderName: exactFolderName },
       refusal: '桌面收纳目录名无效',
     }),
   },

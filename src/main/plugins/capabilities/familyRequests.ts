@@ -44,7 +44,27 @@ const known = Object.fromEntries(
   (Object.keys(families) as FamilyName[]).map((family) => [family, knownRequests(family)]),
 );
 
-const isGrantId = (id: unknown) => typeof id === 'string' && id.length > 0 && id.length <= 80;
+const isGrantId = (id: unknown): id is string => typeof id === 'string' && id.length > 0 && id.length <= 80;
+
+/** What is asked for and with which arguments. None when this is no request. */
+function readRequest(requests: ReadonlyMap<unknown, Known>, request: unknown) {
+  const { target, operation, ...held } = isPlainRecord(request) ? request : {};
+  const asked = requests.get(operation);
+  if (!asked || typeof target !== 'string') return undefined;
+  const { lends } = asked.row;
+  const grantIds = lends ? [held[lends.grant]].flat() : [];
+  if (!grantIds.every(isGrantId) || new Set(grantIds).size < grantIds.length) return undefined;
+  if (lends && lends.path in held) return undefined;
+
+  const givenWith = (pathOf: (grantId: string) => string) => {
+    const whole = lends ? exchangeFiles(held, lends.grant, lends.path, pathOf) : held;
+    const given = readArguments(asked.checks, whole);
+    return given && (asked.given ?? given);
+  };
+  // Which files they are matters only to those who may have them.
+  const given = givenWith(() => '/');
+  return given && { ...asked, target, given, givenWith, grantIds };
+}
 
 /**
  * The call that makes the requests of a family. A request passes only when the plugin is permitted, it is exactly what
@@ -52,50 +72,34 @@ const isGrantId = (id: unknown) => typeof id === 'string' && id.length > 0 && id
  */
 export function familyCapability(
   name: FamilyName,
-  given: { rights: PluginRights; adapter: FamilyAdapter | undefined; tracker: PluginOperationTracker },
+  services: { rights: PluginRights; adapter: FamilyAdapter | undefined; tracker: PluginOperationTracker },
 ): (request: FamilyRequest) => Promise<unknown> {
-  const { rights, adapter, tracker } = given;
+  const { rights, adapter, tracker } = services;
   const family = familyOf(name);
-  const requests = known[name]!;
 
   return async (request) => {
     rights.require(family.needs);
+    const asked = readRequest(known[name]!, request);
     const refusal = () => rights.refusal('INVALID_REQUEST', `${family.label} 请求无效`);
-    if (!isPlainRecord(request)) throw refusal();
-    const { target, operation, ...held } = request;
-    const asked = requests.get(operation);
-    if (!asked || typeof target !== 'string') throw refusal();
-    const { method, row, checks } = asked;
-    const { lends, needs = [] } = row;
-
-    const read = (fileFor: (grantId: string) => string | undefined) => {
-      if (lends && lends.path in held) throw refusal();
-      const whole = lends ? exchangeFiles(held, lends.grant, lends.path, fileFor) : held;
-      const values = readArguments(checks, whole);
-      if (!values) throw refusal();
-      return values;
-    };
-    const grantIds = lends ? [held[lends.grant]].flat() : [];
-    if (new Set(grantIds).size < grantIds.length) throw refusal();
-    // Whether it is a request comes first. Only then it matters which files it means.
-    let values = read((id) => (isGrantId(id) ? '/' : undefined));
+    if (!asked) throw refusal();
+    const { target, method, row, grantIds } = asked;
+    const { needs = [], lends, answers, fits } = row;
 
     rights.requireTarget(target, named('control', name));
     rights.require(needs);
     if (needs.includes('host-config.write')) rights.requireTarget(target, 'writeConfiguration');
     const ask = requireAdapter(rights, name, adapter);
-    if (lends) {
-      values = read((id) => rights.grantedFile(id, lends.mode).path);
-      for (const id of grantIds) rights.consumeFile(id as string);
-    }
+    const given = lends ? asked.givenWith((id) => rights.grantedFile(id, lends.mode).path) : asked.given;
+    if (!given) throw refusal();
+    for (const id of grantIds) rights.consumeFile(id);
 
-    const run = () => ask(target, method, asked.given ?? values);
+    const run = () => ask(target, method, given);
     const answer = await (family.isTracked && !row.looks ? tracker.run(rights.pluginId, run, row.ends) : run());
-    if (!row.answers) return null;
+    if (!answers) return null;
     const isRecord = typeof answer === 'object' && answer !== null;
     const copy = isRecord ? toCapabilityJson(rights, answer, family.maxAnswerBytes, copyBounded) : answer;
-    const { success, data } = row.answers.safeParse(copy);
-    if (success && (row.fits?.(data, values[0]) ?? true)) return data;
-    throw rights.refusal('INVALID_REQUEST', family.wrongAnswer[operation as string] ?? family.wrongAnswer.any);
+    const { success, data } = answers.safeParse(copy);
+    if (success && (fits?.(data, given[0]) ?? true)) return data;
+    throw rights.refusal('INVALID_REQUEST', family.wrongAnswer[request.operation] ?? family.wrongAnswer.any);
   };
 }
