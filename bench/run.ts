@@ -20,6 +20,7 @@ import { reminderNight } from './figures/reminderNight.ts';
 import { replyDelay } from './figures/replyDelay.ts';
 import { footballFrames, restScreenDelay, restWalk } from './figures/restScreen.ts';
 import { roundTrip } from './figures/roundTrip.ts';
+import { shellHooks } from './figures/shellHooks.ts';
 import { start } from './figures/start.ts';
 import { openBubble, wordInBubble } from './figures/talk.ts';
 import { lapFrames, lapLoad, lapWork, tossFrames, tossWork } from './figures/travels.ts';
@@ -39,7 +40,7 @@ const featureFigures: FeatureFigure[] = [
   wechatMinute,
   reminderNight,
   ...[agentNews, linkedMinute, agentHook, smallPet],
-  ...[applicationsMinute, fullOutbox, waitingBrowserHost],
+  ...[applicationsMinute, fullOutbox, waitingBrowserHost, ...shellHooks],
   ...[restScreenDelay, restWalk, footballFrames],
 ];
 

@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -17,6 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
+import { typeInto } from './interactiveShell.ts';
 import { type ShellKind, shellKinds } from './shellHook.ts';
 import { TerminalAdapter, type TerminalAdapterGiven } from './terminalAdapter.ts';
 
@@ -48,19 +48,7 @@ const write = (name: string, content: string | Uint8Array) => {
 };
 const read = (name: string) => readFileSync(join(home, name), 'latin1');
 
-/** Types into a new interactive shell. fish wants a terminal for that. */
-async function type(kind: ShellKind, ...lines: string[]): Promise<string> {
-  const [command, ...given] = kind === 'fish' ? ['script', '-qec', 'fish', '/dev/null'] : [kind, '-i'];
-  const shell = spawn(command ?? '', given, {
-    cwd: home,
-    env: { HOME: home, PATH: process.env.PATH, TERM: 'dumb', SHELL: '/bin/sh' },
-  });
-  let said = '';
-  for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text) => (said += text));
-  shell.stdin.end(`${lines.join('\n')}\n`);
-  await new Promise((resolve) => shell.on('close', resolve));
-  return said;
-}
+const type = (kind: ShellKind, ...lines: string[]) => typeInto(kind, home, lines);
 
 const eventsOf = (): ApplicationRuntimeEvent[] =>
   readdirSync(outbox)
@@ -73,11 +61,11 @@ const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
   zsh: [
     '.zshrc',
     `setopt ksh_arrays sh_word_split no_unset all_export no_clobber; alias -g G='| grep'
-alias mv='mv -i' local=false print=false emulate=false typeset=false; precmd() { (exit 9); }`,
+alias mv='mv -i' cd=false local=false print=false emulate=false typeset=false; precmd() { (exit 9); }`,
   ],
   bash: [
     '.bashrc',
-    `set -uaC; shopt -s expand_aliases failglob; alias mv='mv -i' local=false printf=false trap=false case=false
+    `set -uaC; shopt -s expand_aliases failglob; alias mv='mv -i' cd=false local=false printf=false trap=false case=false
 PROMPT_COMMAND='(exit 9)'`,
   ],
   fish: ['.config/fish/config.fish', `function mv; end; function printf; end; function fish_greeting; end`],
@@ -94,7 +82,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
   await adapter.invoke('self-test');
   // Half a minute is long for a test.
   const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
-  writeFileSync(script, readFileSync(script, 'utf8').replace('sleep 30', 'sleep 0.3'));
+  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
 
   const status = kind === 'fish' ? '$status' : '$?';
   const said = await type(
@@ -135,7 +123,7 @@ test('a shell that is killed, another beside it, and one whose user has set a DE
   write('.bashrc', `PROMPT_COMMAND='[ -z "$OWN" ] || trap "true mine" DEBUG'`);
   await adapterFor('bash').invoke('install');
   const script = join(home, '.vantrel-pal/shell-integration-v1/vantrel-pal.bash');
-  writeFileSync(script, readFileSync(script, 'utf8').replace('sleep 30', 'sleep 0.3'));
+  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
   const [, , said] = await Promise.all([
     type('bash', 'kill -9 $$'),
     type('bash', 'sleep 0.1', 'exit'),
@@ -145,6 +133,33 @@ test('a shell that is killed, another beside it, and one whose user has set a DE
   const perInstance = () => Object.values(Object.groupBy(eventsOf(), ({ source }) => source.instanceId));
   await vi.waitFor(() => {
     expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(3).fill('runtime.disconnected'));
+  }, 20_000);
+});
+
+test.each(['zsh', 'bash'] as const)('%s waits for no helper, and takes a new one when it was killed', async (kind) => {
+  await adapterFor(kind).invoke('install');
+  await type(
+    kind,
+    'sleep 0.5; kill -9 $_vantrel_pal_helper; while kill -0 $_vantrel_pal_helper; do sleep 0.1; done',
+    'kill -STOP $_vantrel_pal_helper',
+    // More than the pipe takes.
+    ...Array(1300).fill(':'),
+    'kill -CONT $_vantrel_pal_helper',
+    'exit',
+  );
+  await vi.waitFor(() => {
+    expect(
+      eventsOf()
+        .slice(0, 6)
+        .map(({ sequence, type }) => `${sequence} ${type}`),
+    ).toEqual([
+      '1 runtime.connected',
+      '2 prompt.ready',
+      '3 command.started',
+      '4 command.succeeded',
+      '5 prompt.ready',
+      '6 command.started',
+    ]);
   }, 20_000);
 });
 

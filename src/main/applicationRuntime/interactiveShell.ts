@@ -1,0 +1,16 @@
+import { spawn } from 'node:child_process';
+import type { ShellKind } from './shellHook.ts';
+
+/** Types into a new interactive shell, and answers what it said. fish wants a terminal for that. */
+export async function typeInto(kind: ShellKind, home: string, lines: readonly string[]): Promise<string> {
+  const [command, ...given] = kind === 'fish' ? ['script', '-qec', 'fish', '/dev/null'] : [kind, '-i'];
+  const shell = spawn(command ?? '', given, {
+    cwd: home,
+    env: { HOME: home, PATH: process.env.PATH, TERM: 'dumb', SHELL: '/bin/sh' },
+  });
+  let said = '';
+  for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text) => (said += text));
+  shell.stdin.end(`${lines.join('\n')}\n`);
+  await new Promise((resolve) => shell.on('close', resolve));
+  return said;
+}
