@@ -138,7 +138,7 @@ export function midground(): string {
   return tile(length, height, [
     away(school(), 190, -14, 0.42),
     trees.map(([x, size], i) => tree(x, height, size, i % 2 ? leaves : darkLeaves, between)).join(''),
-    away(swings, 360, -20, 0.42),
+    away(swings, 1150, -20, 0.42),
   ]);
 }
 
@@ -203,14 +203,14 @@ export function track(): string {
     flat(land(around, height, trackTop - 40, '1 3 0', '4 2 1'), '#3f7068'),
     flat(land(around, height, trackTop - 24, '2 3 2', '3 2 1'), '#4a8071'),
     tufts.join(''),
-    away(goal(), 840, trackTop - 14, 0.62),
-    away(lamp, 1440, trackTop - 9, 0.43),
-    away(bench, 270, trackTop - 6, 0.62),
+    away(goal(), 1300, trackTop - 14, 0.62),
+    away(lamp, 215, trackTop - 9, 0.43),
+    away(bench, 570, trackTop - 6, 0.62),
     box(-10, trackTop, around + 20, height, '#b5615d'),
     box(-10, trackTop, around + 20, 5, '#8a464d'),
     flecks.join(''),
     lanes.join(''),
-    flat(put('0 8! 6 8! -12 112! -22 112!', 1240, trackTop), chalk),
+    flat(put('0 8! 6 8! -12 112! -22 112!', 1690, trackTop), chalk),
   ]);
 }
 

@@ -7,7 +7,7 @@ import { Picture } from './Picture.tsx';
 import type { SceneProps } from './sceneProps.ts';
 import { sceneryUrl } from './scenery.ts';
 import { useWindowSize } from './useWindowSize.ts';
-import { groundHeight, hopAt, hopReach, type LayerName, layers, scrolled, WalkTime } from './walk.ts';
+import { groundHeight, hopAt, hopReach, type LayerName, layers, scrolled, standing, WalkTime } from './walk.ts';
 
 const texts = {
   zh: { both: '绒绒团和莓果果并肩向前散步', mossbell: '绒绒团', brindel: '莓果果' },
@@ -24,8 +24,9 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
   const { width, height } = useWindowSize();
   const scale = Math.min(height / 1080, width / 1100);
   const [time] = useState(() => new WalkTime(systemClock, elapsedMs));
-  const stands = useReducedMotion() || isStill;
-  useEffect(() => (stands ? undefined : time.start()), [time, stands]);
+  const stands = useReducedMotion();
+  const isMoving = !stands && !isStill;
+  useEffect(() => (isMoving ? time.start() : undefined), [time, isMoving]);
 
   const names = texts[language];
   const layer = (name: LayerName) => <ParallaxTile layer={name} time={time} scale={scale} width={width} />;
@@ -38,8 +39,8 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
         {layer('track')}
         {host && (
           <div role="img" aria-label={names.both}>
-            <Walker id="brindel" name={names.brindel} time={time} scale={scale} x={width / 2 + 124 * scale} />
-            <Walker id="mossbell" name={names.mossbell} time={time} scale={scale} x={width / 2 - 124 * scale} />
+            <Walker id="brindel" name={names.brindel} x={width / 2 + 124 * scale} {...{ time, scale, stands }} />
+            <Walker id="mossbell" name={names.mossbell} x={width / 2 - 124 * scale} {...{ time, scale, stands }} />
           </div>
         )}
         {layer('foreground')}
@@ -85,11 +86,19 @@ const places = {
   brindel: { side: 258, foot: 180, isSecond: true },
 };
 
-function Walker({ id, name, time, scale, x }: InScene & { id: CharacterId; name: string; x: number }) {
+interface WalkerProps extends InScene {
+  id: CharacterId;
+  name: string;
+  x: number;
+  /** Does not hop, and is not left hanging in the air. */
+  stands: boolean;
+}
+
+function Walker({ id, name, time, scale, x, stands }: WalkerProps) {
   const { foot, isSecond } = places[id];
   const side = places[id].side * scale;
   const { side: facing, sideRight = facing } = getCharacterResources(id).restScreen;
-  const hop = (now: number) => hopAt(now, isSecond);
+  const hop = (now: number) => (stands ? standing : hopAt(now, isSecond));
   const walker = useMoving(time, (style, now) => {
     style.left = `${Math.round(x + hop(now).forward * hopReach * scale)}px`;
   });

@@ -58,6 +58,8 @@ export interface Hop {
   stretch: number;
 }
 
+export const standing: Hop = { up: 0, forward: 0, stretch: 0 };
+
 /** Both hop in turn. */
 export function hopAt(elapsedMs: number, isSecond: boolean): Hop {
   const turn = (elapsedMs / hopMs + (isSecond ? 0.5 : 0)) % 1;
