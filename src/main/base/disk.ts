@@ -10,11 +10,14 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { open, rm, writeFile } from 'node:fs/promises';
 
 /** Every step by which a store changes the disk, so that a test can watch the steps or stop between any two. */
 export interface Disk {
   exists(path: string): boolean;
   createFolder(path: string): void;
+  /** Fails when it exists, so that only one of several programs gets it. */
+  claimFolder(path: string): void;
   /** Fails when the file exists. */
   create(path: string, mode: number): void;
   /** Creates or replaces the file; the mode counts for a new one. */
@@ -60,6 +63,7 @@ export function insist(act: () => void): void {
 export const systemDisk: Disk = {
   exists: existsSync,
   createFolder: (path) => void mkdirSync(path, { recursive: true, mode: 0o700 }),
+  claimFolder: (path) => mkdirSync(path, { mode: 0o700 }),
   create: (path, mode) => writeFileSync(path, '', { mode, flag: 'wx' }),
   write: (path, content, mode) => writeFileSync(path, content, { mode }),
   copy: copyFileSync,
@@ -73,4 +77,30 @@ export const systemDisk: Disk = {
   rename: isWindows ? (from, to) => insist(() => renameSync(from, to)) : renameSync,
   remove: (path) => rmSync(path, { force: true }),
   removeFolder: (path) => rmSync(path, { force: true, recursive: true }),
+};
+
+/** The same steps for much work in a row: what may take long answers later, and the pet stays smooth. */
+export type PatientDisk = {
+  readonly [Step in keyof Disk]: (
+    ...given: Parameters<Disk[Step]>
+  ) => ReturnType<Disk[Step]> | Promise<ReturnType<Disk[Step]>>;
+};
+
+async function flushLater(path: string, flags: string): Promise<void> {
+  const file = await open(path, flags);
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+export const patientDisk: PatientDisk = {
+  ...systemDisk,
+  write: (path, content, mode) => writeFile(path, content, { mode }),
+  flush: (path) => flushLater(path, 'r+'),
+  flushFolder: async (path) => {
+    if (!isWindows) await flushLater(path, 'r');
+  },
+  removeFolder: (path) => rm(path, { force: true, recursive: true }),
 };

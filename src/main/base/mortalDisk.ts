@@ -1,10 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
 /**
  * The real disk for tests, with a list of all that was done to it. At the step `diesAt` the process "is killed":
- * a write or copy is left half done, anything else undone, and nothing works from then on.
+ * a write or copy is left half done, anything else undone, and nothing works from then on. Nobody waits for a flush.
  */
 export class MortalDisk implements Disk {
   readonly steps: string[] = [];
@@ -24,6 +24,10 @@ export class MortalDisk implements Disk {
 
   createFolder(path: string): void {
     this.#step('createFolder', [path], () => systemDisk.createFolder(path));
+  }
+
+  claimFolder(path: string): void {
+    this.#step('claimFolder', [path], () => systemDisk.claimFolder(path));
   }
 
   create(path: string, mode: number): void {
@@ -56,11 +60,11 @@ export class MortalDisk implements Disk {
   }
 
   flush(path: string): void {
-    this.#step('flush', [path], () => systemDisk.flush(path));
+    this.#step('flush', [path], () => statSync(path));
   }
 
   flushFolder(path: string): void {
-    this.#step('flushFolder', [path], () => systemDisk.flushFolder(path));
+    this.#step('flushFolder', [path], () => statSync(path));
   }
 
   rename(from: string, to: string): void {
@@ -72,12 +76,16 @@ export class MortalDisk implements Disk {
   }
 
   removeFolder(path: string): void {
-    const one = () => readdirSync(path).slice(0, 1);
+    // Not the first: what is left then still looks whole.
+    const removeLast = () =>
+      readdirSync(path)
+        .slice(-1)
+        .forEach((name) => void systemDisk.removeFolder(join(path, name)));
     this.#step(
       'removeFolder',
       [path],
       () => systemDisk.removeFolder(path),
-      () => systemDisk.exists(path) && one().forEach((name) => void systemDisk.removeFolder(join(path, name))),
+      () => systemDisk.exists(path) && removeLast(),
     );
   }
 

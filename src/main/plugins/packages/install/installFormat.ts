@@ -1,0 +1,121 @@
+import { z } from 'zod';
+import { type PluginManifest, pluginIdSchema, pluginPlatforms, versionSchema } from '../../base/manifest.ts';
+import { digestSchema, type PluginIntegrityManifest, signingKeyIdSchema } from '../packageFormat.ts';
+
+/** What an installation writes down about itself, and what it answers. */
+
+export const installerSchemaVersion = 1;
+export const uuidV4Pattern = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+
+const schemaVersion = z.literal(installerSchemaVersion);
+const installId = z.string().regex(uuidV4Pattern);
+const moment = z.iso.datetime({ offset: true });
+
+/** Says which version counts: `state.json` of a plugin. */
+export const installStateSchema = z
+  .strictObject({
+    schemaVersion,
+    pluginId: pluginIdSchema,
+    /** Counts the changes. */
+    generation: z.int().min(1),
+    currentInstallId: installId,
+    previousInstallId: installId.nullable(),
+  })
+  .refine(({ currentInstallId, previousInstallId }) => currentInstallId !== previousInstallId);
+export type PluginInstallState = z.infer<typeof installStateSchema>;
+
+/** Lies beside it as `transaction.json` while a version is being put in. */
+export const installTransactionSchema = z.strictObject({
+  schemaVersion,
+  transactionId: installId,
+  pluginId: pluginIdSchema,
+  stagingName: z.string().regex(/^\.staging-[0-9a-f-]{36}$/),
+  targetInstallId: installId,
+  oldState: installStateSchema.nullable(),
+  newState: installStateSchema,
+  createdAt: moment,
+});
+export type PluginInstallTransaction = z.infer<typeof installTransactionSchema>;
+
+/** What a version was when it was believed: its `install.json`. */
+export const installRecordSchema = z.strictObject({
+  schemaVersion,
+  installId,
+  pluginId: pluginIdSchema,
+  version: versionSchema,
+  packageSha256: digestSchema,
+  signerKeyId: signingKeyIdSchema,
+  signerPublicKeySha256: digestSchema,
+  installedAt: moment,
+  /** It is held against this application for good, so that an update of the application takes no plugin away. */
+  installedFor: z.strictObject({ appVersion: versionSchema, platform: z.enum(pluginPlatforms) }),
+});
+export type PluginInstallRecord = z.infer<typeof installRecordSchema>;
+
+export const installLockOwnerSchema = z.strictObject({ schemaVersion, pid: z.int().min(1), startedAt: moment });
+
+export interface InstalledPluginVersion extends Readonly<PluginInstallRecord> {
+  readonly entrypoints: PluginIntegrityManifest['entrypoints'];
+  readonly packageDirectory: string;
+  readonly manifest: PluginManifest;
+}
+
+export interface InstalledPluginSnapshot {
+  readonly schemaVersion: typeof installerSchemaVersion;
+  readonly pluginId: string;
+  readonly generation: number;
+  readonly current: InstalledPluginVersion;
+  readonly previous: InstalledPluginVersion | null;
+}
+
+export interface PluginInstallResult {
+  readonly status: 'installed' | 'unchanged';
+  readonly pluginId: string;
+  readonly version: string;
+  readonly previousVersion: string | null;
+  /** Something went wrong on the way, and the version is there all the same. */
+  readonly recovered: boolean;
+  readonly snapshot: InstalledPluginSnapshot;
+}
+
+export interface PluginRollbackResult {
+  readonly pluginId: string;
+  readonly fromVersion: string;
+  readonly version: string;
+  readonly snapshot: InstalledPluginSnapshot;
+}
+
+export interface PluginUninstallResult {
+  readonly pluginId: string;
+  readonly version: string;
+  readonly installId: string;
+}
+
+export interface PluginRecoveryOutcome {
+  readonly pluginId: string;
+  readonly outcome: 'clean' | 'committed' | 'rolled-back';
+}
+
+export type PluginInstallCode =
+  | 'INVALID_INSTALL_ROOT'
+  | 'INVALID_PLUGIN_ID'
+  | 'INSTALL_BUSY'
+  | 'PACKAGE_REJECTED'
+  | 'INSTALLED_STATE_INVALID'
+  | 'DOWNGRADE_BLOCKED'
+  | 'VERSION_CONFLICT'
+  | 'INSTALL_FAILED'
+  | 'RECOVERY_FAILED';
+
+export class PluginInstallV1Error extends Error {
+  override readonly name = 'PluginInstallV1Error';
+  readonly code: PluginInstallCode;
+  /** What somebody has to look at before anything can be installed again. */
+  readonly path: string | undefined;
+
+  constructor(code: PluginInstallCode, message: string, { cause, path }: { cause?: unknown; path?: string } = {}) {
+    super(message, { cause });
+    this.code = code;
+    this.path = path;
+  }
+}

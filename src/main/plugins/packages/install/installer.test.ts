@@ -1,0 +1,304 @@
+import { generateKeyPairSync } from 'node:crypto';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import type { PatientDisk } from '../../../base/disk.ts';
+import { hastyDisk, MortalDisk } from '../../../base/mortalDisk.ts';
+import { requireDistributionEntry } from '../../base/distribution.ts';
+import { archivePackage, signPackage } from '../packing.ts';
+import { PluginInstaller, type PluginInstallerOptions } from './installer.ts';
+
+const codex = 'agent.codex';
+const dsh = 'agent.dsh';
+const maker = { keyId: 'maker', ...generateKeyPairSync('ed25519') };
+const trustedKeys = new Map([
+  ['maker', { publicKey: maker.publicKey, publicKeySha256: '', allowedPluginIds: [codex, dsh] }],
+]);
+
+const archives = mkdtempSync(join(tmpdir(), 'plugin-archives-'));
+afterAll(() => rmSync(archives, { recursive: true }));
+
+async function pack(pluginId: string, version: string, text = version): Promise<string> {
+  const manifest = { ...requireDistributionEntry(pluginId).targetManifest, version };
+  const payload = ['payload/main.mjs', 'payload/a/b.txt'].map((path) => ({ path, bytes: Buffer.from(text) }));
+  const archive = join(archives, `${pluginId}-${text}.vantrel-plugin`);
+  writeFileSync(archive, await archivePackage(signPackage(manifest, payload, maker)));
+  return archive;
+}
+const [one, two, three] = await Promise.all(['1.0.0', '1.1.0', '1.2.0'].map((version) => pack(codex, version)));
+const neighbour = await pack(dsh, '1.0.0');
+
+let root: string;
+let logged: string[];
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'plugins-'));
+  logged = [];
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const open = (disk: PatientDisk = hastyDisk, options: Partial<PluginInstallerOptions> = {}) =>
+  new PluginInstaller({
+    rootDirectory: root,
+    appVersion: '0.5.0',
+    platform: 'linux',
+    trustedKeys,
+    log: { logError: (event, _, details) => logged.push(`${event} ${details?.path}`) },
+    disk,
+    ...options,
+  });
+
+const versionsOf = async (id = codex) => {
+  const snapshot = await open().readInstalledPlugin(id);
+  return snapshot && [snapshot.current.version, snapshot.previous?.version];
+};
+const currentId = async () => (await open().readInstalledPlugin(codex))!.current.installId;
+const files = () => readdirSync(root, { recursive: true }).map(String).sort();
+
+test('a plugin comes, is updated, goes back and goes', async () => {
+  const installer = open();
+  expect(await installer.readInstalledPlugin(codex)).toBeNull();
+  const first = await installer.installArchive(one!);
+  expect(first).toMatchObject({ status: 'installed', version: '1.0.0', previousVersion: null, recovered: false });
+  const { current } = first.snapshot;
+  expect(readFileSync(join(current.packageDirectory, 'payload/a/b.txt'), 'utf8')).toBe('1.0.0');
+  expect(await installer.installArchive(one!)).toMatchObject({ status: 'unchanged', snapshot: first.snapshot });
+  await installer.installArchiveForPlugin(two!, codex);
+  const third = await installer.installArchiveForPlugin(three!, codex);
+  expect(third).toMatchObject({ version: '1.2.0', previousVersion: '1.1.0', snapshot: { generation: 3 } });
+  expect(readdirSync(join(root, 'plugins', codex, 'versions'))).toHaveLength(2);
+
+  await expect(installer.installArchive(one!)).rejects.toThrow('禁止将插件agent.codex从1.2.0降级到1.0.0');
+  await expect(installer.installArchive(await pack(codex, '1.2.0', 'other'))).rejects.toThrow('同一版本对应不同签名');
+  await expect(installer.rollbackToPrevious(codex, current.installId)).rejects.toThrow('插件当前版本已变化，拒绝回滚');
+
+  const back = await installer.rollbackToPrevious(codex, third.snapshot.current.installId);
+  expect(back).toMatchObject({ fromVersion: '1.2.0', version: '1.1.0', snapshot: { generation: 4 } });
+  const again = await installer.installArchive(three!);
+  expect(again).toMatchObject({ previousVersion: '1.1.0' });
+  expect(again.snapshot.current.installId).not.toBe(third.snapshot.current.installId);
+  const gone = await installer.uninstallPlugin(codex, again.snapshot.current.installId);
+  expect(gone).toMatchObject({ version: '1.2.0' });
+  expect(await installer.uninstallPlugin(codex, again.snapshot.current.installId)).toBeNull();
+  expect(files()).toEqual(['plugins']);
+});
+
+test('what is refused leaves no trace', async () => {
+  const installer = open();
+  const refuse = () => {
+    throw new Error('Not this one');
+  };
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['本地插件包身份不匹配：期望agent.dsh', () => installer.installArchiveForPlugin(one!, dsh)],
+    ['插件包未通过真实性或兼容校验', () => open(undefined, { trustedKeys: new Map() }).installArchive(one!)],
+    ['插件包文件不存在或不可读', () => installer.installArchive(`${one}.vantrel-plugin`)],
+    ['Not this one', () => installer.installArchiveForPlugin(one!, codex, refuse)],
+    ['插件ID无效', () => installer.installArchiveForPlugin(one!, '../agent.codex')],
+    ['回滚目标的当前安装ID无效', () => installer.rollbackToPrevious(codex, 'latest')],
+  ];
+  for (const [message, refusal] of refusals) await expect(refusal()).rejects.toThrow(message);
+  expect(files()).toEqual([]);
+});
+
+type Change = (installer: PluginInstaller, id: string) => Promise<unknown>;
+const changes: [string, string[], Change, (string | undefined)[] | null][] = [
+  ['an install', [], (installer) => installer.installArchive(one!), ['1.0.0', undefined]],
+  ['an update', [one!, two!], (installer) => installer.installArchive(three!), ['1.2.0', '1.1.0']],
+  ['a rollback', [one!, two!], (installer, id) => installer.rollbackToPrevious(codex, id), ['1.0.0', '1.1.0']],
+  ['an uninstall', [one!, two!], (installer, id) => installer.uninstallPlugin(codex, id), null],
+];
+
+test.each(changes)(
+  'killed at any step of %s, a plugin is there as before or as after, and nothing is left over',
+  async (_, installed, change, after) => {
+    // Its neighbour is checked by each operation.
+    for (const archive of [neighbour, ...installed]) await open().installArchive(archive);
+    const before = await versionsOf();
+    const id = before ? await currentId() : '';
+    const template = join(archives, 'before');
+    cpSync(root, template, { recursive: true });
+    let kills = 0;
+    for (let isKilled = true; isKilled; kills++) {
+      rmSync(root, { recursive: true });
+      cpSync(template, root, { recursive: true });
+      const disk = new MortalDisk(kills);
+      await change(open(disk), id).catch(() => {});
+      isKilled = disk.isDead;
+      forgetNewLock();
+      const found = await versionsOf();
+      expect(isKilled ? [before, after] : [after], `killed at ${kills}: ${disk.steps.at(-1)}`).toContainEqual(found);
+      expect(readdirSync(root)).toEqual(['plugins']);
+      expect(readdirSync(join(root, 'plugins'))).toEqual(found ? [codex, dsh] : [dsh]);
+      if (!found) continue;
+      expect(readdirSync(join(root, 'plugins', codex)).sort()).toEqual(['state.json', 'versions']);
+      expect(readdirSync(join(root, 'plugins', codex, 'versions'))).toHaveLength(found.filter(Boolean).length);
+    }
+    expect(kills).toBeGreaterThan(8);
+    rmSync(template, { recursive: true });
+  },
+);
+
+/** One without a name counts for as long as somebody could still be writing it. */
+function forgetNewLock(): void {
+  const lock = join(root, '.install-lock');
+  if (existsSync(lock)) utimesSync(lock, 0, 0);
+}
+
+test('nothing is named before it is on the disk, and nothing goes before its successor is', async () => {
+  for (const archive of [one!, two!]) await open().installArchive(archive);
+  const disk = new MortalDisk();
+  const { snapshot } = await open(disk).installArchive(three!);
+  const names = { [snapshot.current.installId]: 'NEW', [snapshot.previous!.installId]: 'OLD' };
+  const steps = disk.steps.map((step) =>
+    step.replaceAll(/[\da-f]{8}(-[\da-f]{4,12}){4}/g, (id) => names[id] ?? 'OLDEST'),
+  );
+  const journal = steps.indexOf('write .transaction-NEW.tmp');
+  const staged = steps.slice(steps.indexOf('claimFolder .staging-NEW'), journal);
+  const made = staged
+    .filter((step) => /^(write|createFolder|claimFolder) /.test(step))
+    .map((step) => step.split(' ')[1]);
+  const flushed = staged.filter((step) => step.startsWith('flush')).map((step) => step.split(' ')[1]);
+  expect(made).toHaveLength(9);
+  expect([...new Set(flushed)].sort()).toEqual([...made, 'payload'].sort());
+  expect(steps.slice(journal, -2)).toEqual([
+    'write .transaction-NEW.tmp',
+    'flush .transaction-NEW.tmp',
+    'rename .transaction-NEW.tmp transaction.json',
+    'flushFolder agent.codex',
+    'rename .staging-NEW NEW',
+    'flushFolder versions',
+    'write .state-NEW.tmp',
+    'flush .state-NEW.tmp',
+    'rename .state-NEW.tmp state.json',
+    'flushFolder agent.codex',
+    'flushFolder agent.codex',
+    'removeFolder OLDEST',
+    'flushFolder versions',
+    'remove transaction.json',
+    'flushFolder agent.codex',
+  ]);
+});
+
+test('a step that fails leaves the old version, or counts as done when the new one is there', async () => {
+  const failingAt = (name: string) => {
+    const disk = new MortalDisk();
+    return Object.assign(disk, {
+      rename(from: string, to: string) {
+        if (to.endsWith(name)) throw new Error('No space left');
+        hastyDisk.rename(from, to);
+      },
+    });
+  };
+  await expect(open(failingAt('state.json')).installArchive(one!)).rejects.toThrow('插件agent.codex安装失败并已回滚');
+  expect(files()).toEqual(['plugins']);
+  const { snapshot } = await open().installArchive(one!);
+  await expect(open(failingAt('transaction.json')).installArchive(two!)).rejects.toThrow('安装失败并已回滚');
+  expect(await open().readInstalledPlugin(codex)).toEqual(snapshot);
+
+  let isJournalGone = false;
+  const lastFlushFails: PatientDisk = {
+    ...hastyDisk,
+    remove(path) {
+      hastyDisk.remove(path);
+      isJournalGone = true;
+    },
+    flushFolder() {
+      if (!isJournalGone) return;
+      isJournalGone = false;
+      throw new Error('The disk is gone for a moment');
+    },
+  };
+  const second = await open(lastFlushFails).installArchive(two!);
+  expect(second).toMatchObject({ status: 'installed', version: '1.1.0', recovered: true });
+  const stuck: PatientDisk = {
+    ...hastyDisk,
+    removeFolder(path) {
+      if (path.includes('.uninstall-')) throw new Error('Somebody looks at a file');
+      hastyDisk.removeFolder(path);
+    },
+  };
+  expect(await open(stuck).uninstallPlugin(codex, second.snapshot.current.installId)).toMatchObject({
+    version: '1.1.0',
+  });
+  expect([files().some((path) => path.startsWith('.uninstall-')), await versionsOf(), files()]).toEqual([
+    true,
+    null,
+    ['plugins'],
+  ]);
+});
+
+test('what is damaged or strange stops every operation until somebody looks at it', async () => {
+  const { snapshot } = await open().installArchive(one!);
+  const { packageDirectory, installId } = snapshot.current;
+  const plugin = join(root, 'plugins', codex);
+  const strangers = [
+    join(root, 'plugins', '.DS_Store'),
+    join(plugin, 'notes.txt'),
+    join(plugin, 'versions', '.DS_Store'),
+    join(packageDirectory, 'payload/extra.mjs'),
+  ];
+  for (const path of strangers) {
+    writeFileSync(path, '');
+    await expect(open().installArchive(neighbour)).rejects.toThrow(
+      expect.objectContaining({ code: 'INSTALLED_STATE_INVALID' }),
+    );
+    expect(path).toContain(logged.at(-1)!.split(' ')[1]);
+    rmSync(path);
+  }
+  for (const path of [
+    join(packageDirectory, 'payload/main.mjs'),
+    join(plugin, 'state.json'),
+    join(plugin, 'versions', installId, 'install.json'),
+  ]) {
+    const whole = readFileSync(path);
+    writeFileSync(path, `${whole} `);
+    await expect(open().recoverPendingInstalls()).rejects.toThrow(
+      expect.objectContaining({ code: 'INSTALLED_STATE_INVALID' }),
+    );
+    writeFileSync(path, whole);
+  }
+  await expect(open(undefined, { trustedKeys: new Map() }).readInstalledPlugin(codex)).rejects.toThrow('重新验签');
+  expect(await open(undefined, { appVersion: '9.0.0' }).readInstalledPlugin(codex)).toEqual(snapshot);
+});
+
+test('a lock keeps others out for as long as whoever holds it may live', async () => {
+  const both = await Promise.allSettled([open(), open()].map((installer) => installer.recoverPendingInstalls()));
+  const busy = { status: 'rejected', reason: expect.objectContaining({ code: 'INSTALL_BUSY' }) };
+  expect(both).toEqual(expect.arrayContaining([{ status: 'fulfilled', value: [] }, busy]));
+  const now = new Date().toISOString();
+  const owner = (pid: number, startedAt: string) => JSON.stringify({ pid, schemaVersion: 1, startedAt });
+  const locks: [boolean, string | null, Date?][] = [
+    [false, owner(process.ppid, now)],
+    [true, owner(process.ppid, '2001-01-01T00:00:00.000Z')],
+    [true, owner(2 ** 30, now)],
+    [true, owner(process.pid, now)],
+    [false, ''],
+    [true, '', new Date(0)],
+    [false, null],
+    [true, null, new Date(0)],
+  ];
+  for (const [isStale, name, madeAt = new Date()] of locks) {
+    const lock = join(root, '.install-lock');
+    mkdirSync(lock);
+    if (name !== null) writeFileSync(join(lock, 'owner.json'), name);
+    utimesSync(lock, madeAt, madeAt);
+    const answer = await open()
+      .recoverPendingInstalls()
+      .then(
+        () => true,
+        ({ code }) => code,
+      );
+    expect([name, madeAt, answer]).toEqual([name, madeAt, isStale || 'INSTALL_BUSY']);
+    rmSync(lock, { recursive: true, force: true });
+  }
+});

@@ -1,0 +1,218 @@
+import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import { type Clock, systemClock } from '../../../../shared/clock.ts';
+import { deepFreeze } from '../../../../shared/json.ts';
+import { type PatientDisk, patientDisk } from '../../../base/disk.ts';
+import { dottedNamePattern, type PluginPlatform, pluginPlatforms } from '../../base/manifest.ts';
+import { compareSemver, isSemver } from '../../base/semver.ts';
+import { PluginArchiveV1Error, readPluginArchive } from '../archive.ts';
+import type { VerifiedPluginPackage } from '../packageFormat.ts';
+import { verifyPluginPackage } from '../verifyPackage.ts';
+import { describePackage, type PackageDescription } from './installedVersion.ts';
+import {
+  type InstalledPluginSnapshot,
+  type InstalledPluginVersion,
+  installerSchemaVersion,
+  type PluginInstallResult,
+  type PluginInstallState,
+  PluginInstallV1Error,
+  type PluginRecoveryOutcome,
+  type PluginRollbackResult,
+  type PluginUninstallResult,
+  uuidV4Pattern,
+} from './installFormat.ts';
+import { InstallRoot, type InstallRootOptions } from './installRoot.ts';
+import type { PluginFolder } from './pluginFolder.ts';
+
+export interface PluginInstallerOptions extends Omit<InstallRootOptions, 'disk'> {
+  readonly appVersion: string;
+  readonly platform: PluginPlatform;
+  readonly clock?: Pick<Clock, 'now'>;
+  readonly disk?: PatientDisk;
+}
+
+type OnVerified = (verified: VerifiedPluginPackage) => void;
+
+const refusal = (...said: ConstructorParameters<typeof PluginInstallV1Error>) => new PluginInstallV1Error(...said);
+
+/**
+ * Keeps packed plugins on the disk, each whole or not at all. It only changes files: nothing runs because it is installed.
+ * An operation that begins during another one is refused.
+ */
+export class PluginInstaller {
+  readonly #given: PluginInstallerOptions;
+  readonly #root: InstallRoot;
+
+  constructor(given: PluginInstallerOptions) {
+    const { rootDirectory, appVersion, platform, disk = patientDisk } = given;
+    if (!isAbsolute(rootDirectory)) throw refusal('INVALID_INSTALL_ROOT', '插件安装根目录必须是绝对路径');
+    if (!isSemver(appVersion) || !pluginPlatforms.includes(platform)) {
+      throw refusal('INVALID_INSTALL_ROOT', '插件安装宿主版本或平台无效');
+    }
+    this.#given = given;
+    this.#root = new InstallRoot({ ...given, disk });
+  }
+
+  installArchive(archivePath: string): Promise<PluginInstallResult> {
+    return this.#install(archivePath);
+  }
+
+  /** `onVerified` may refuse a genuine package, before anything is written. */
+  async installArchiveForPlugin(
+    archivePath: string,
+    expectedPluginId: string,
+    onVerified?: OnVerified,
+  ): Promise<PluginInstallResult> {
+    assertPluginId(expectedPluginId);
+    return this.#install(archivePath, expectedPluginId, onVerified);
+  }
+
+  /** None when there is no version to go back to. Both versions stay. */
+  async rollbackToPrevious(pluginId: string, expectedCurrentInstallId: string): Promise<PluginRollbackResult | null> {
+    assertInstallId(pluginId, expectedCurrentInstallId, '回滚目标的当前安装ID无效');
+    return this.#root.whileInOrder(async (installed) => {
+      const old = installed.get(pluginId)?.snapshot;
+      if (!old) return null;
+      assertCurrent(old, expectedCurrentInstallId, '插件当前版本已变化，拒绝回滚');
+      if (!old.previous) return null;
+      const { installId, version } = old.previous;
+      const state: PluginInstallState = {
+        ...stateOf(old),
+        generation: old.generation + 1,
+        currentInstallId: installId,
+        previousInstallId: old.current.installId,
+      };
+      const write = (folder: PluginFolder) => folder.writeState(state, randomUUID());
+      const { snapshot } = await this.#change(pluginId, installId, write, `插件${pluginId}回滚失败`);
+      return deepFreeze({ pluginId, fromVersion: old.current.version, version, snapshot });
+    });
+  }
+
+  /** None when the plugin is not installed. What it has stored elsewhere stays. */
+  async uninstallPlugin(pluginId: string, expectedCurrentInstallId: string): Promise<PluginUninstallResult | null> {
+    assertInstallId(pluginId, expectedCurrentInstallId, '卸载目标的当前安装ID无效');
+    return this.#root.whileInOrder(async (installed) => {
+      const old = installed.get(pluginId)?.snapshot;
+      if (!old) return null;
+      assertCurrent(old, expectedCurrentInstallId, '插件当前版本已变化，拒绝卸载');
+      await this.#root.remove(pluginId);
+      return deepFreeze({ pluginId, version: old.current.version, installId: old.current.installId });
+    });
+  }
+
+  async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
+    assertPluginId(pluginId);
+    return this.#root.whileInOrder(async (installed) => installed.get(pluginId)?.snapshot ?? null);
+  }
+
+  recoverPendingInstalls(): Promise<readonly PluginRecoveryOutcome[]> {
+    return this.#root.whileInOrder(async (installed) =>
+      deepFreeze([...installed].map(([pluginId, { outcome }]) => ({ pluginId, outcome }))),
+    );
+  }
+
+  async #install(archivePath: string, expectedId?: string, onVerified?: OnVerified): Promise<PluginInstallResult> {
+    const { files, verified } = await this.#readPackage(archivePath, expectedId);
+    onVerified?.(verified);
+    const description = await describePackage(files, verified);
+    const { pluginId } = description;
+    return this.#root.whileInOrder(async (installed) => {
+      const old = installed.get(pluginId)?.snapshot ?? null;
+      if (old && isInstalled(old.current, description)) return resultOf(old, 'unchanged', false);
+      const { appVersion, platform, clock = systemClock } = this.#given;
+      const record = {
+        schemaVersion: installerSchemaVersion,
+        installId: randomUUID(),
+        ...description,
+        installedAt: new Date(clock.now()).toISOString(),
+        installedFor: { appVersion, platform },
+      } as const;
+      const add = (folder: PluginFolder) => folder.add(files, record, old && stateOf(old));
+      const complaint = `插件${pluginId}安装失败并已回滚`;
+      const { snapshot, recovered } = await this.#change(pluginId, record.installId, add, complaint);
+      return resultOf(snapshot, 'installed', recovered);
+    });
+  }
+
+  async #readPackage(archivePath: string, expectedId: string | undefined) {
+    try {
+      const files = await readPluginArchive(archivePath);
+      const { appVersion, platform, trustedKeys } = this.#given;
+      const verified = await verifyPluginPackage(files, { appVersion, platform, trustedKeys });
+      if (expectedId === undefined || verified.manifest.id === expectedId) return { files, verified };
+      throw refusal('PACKAGE_REJECTED', `本地插件包身份不匹配：期望${expectedId}`);
+    } catch (error) {
+      if (error instanceof PluginArchiveV1Error || error instanceof PluginInstallV1Error) throw error;
+      throw refusal('PACKAGE_REJECTED', '插件包未通过真实性或兼容校验', { cause: error });
+    }
+  }
+
+  /** What counts is what is there in the end: a step that failed may have done its work all the same. */
+  async #change(
+    pluginId: string,
+    installId: string,
+    change: (folder: PluginFolder) => Promise<void>,
+    complaint: string,
+  ): Promise<{ snapshot: InstalledPluginSnapshot; recovered: boolean }> {
+    let failure: unknown;
+    try {
+      await change(this.#root.folderOf(pluginId));
+      const { snapshot } = await this.#root.recover(pluginId);
+      if (snapshot) return { snapshot, recovered: false };
+    } catch (error) {
+      failure = error;
+    }
+    const { snapshot } = await this.#root.recover(pluginId).catch(() => {
+      throw refusal('RECOVERY_FAILED', `插件${pluginId}安装失败且事务恢复失败`, { cause: failure });
+    });
+    if (snapshot?.current.installId === installId) return { snapshot, recovered: true };
+    throw refusal('INSTALL_FAILED', complaint, { cause: failure });
+  }
+}
+
+function assertPluginId(id: string): void {
+  if (!dottedNamePattern.test(id)) throw refusal('INVALID_PLUGIN_ID', '插件ID无效');
+}
+
+function assertInstallId(pluginId: string, installId: string, complaint: string): void {
+  assertPluginId(pluginId);
+  if (!uuidV4Pattern.test(installId)) throw refusal('INSTALLED_STATE_INVALID', complaint);
+}
+
+function assertCurrent({ current }: InstalledPluginSnapshot, expectedInstallId: string, complaint: string): void {
+  if (current.installId !== expectedInstallId) throw refusal('INSTALLED_STATE_INVALID', complaint);
+}
+
+/** Throws for an older version, and for another package that calls itself the same version. */
+function isInstalled(
+  current: InstalledPluginVersion,
+  { pluginId, version, packageSha256 }: PackageDescription,
+): boolean {
+  const order = compareSemver(version, current.version);
+  if (order > 0) return false;
+  if (order < 0) throw refusal('DOWNGRADE_BLOCKED', `禁止将插件${pluginId}从${current.version}降级到${version}`);
+  if (packageSha256 === current.packageSha256) return true;
+  throw refusal('VERSION_CONFLICT', `插件${pluginId}同一版本对应不同签名内容`);
+}
+
+const stateOf = ({ pluginId, generation, current, previous }: InstalledPluginSnapshot): PluginInstallState => ({
+  schemaVersion: installerSchemaVersion,
+  pluginId,
+  generation,
+  currentInstallId: current.installId,
+  previousInstallId: previous?.installId ?? null,
+});
+
+const resultOf = (
+  snapshot: InstalledPluginSnapshot,
+  status: PluginInstallResult['status'],
+  recovered: boolean,
+): PluginInstallResult =>
+  deepFreeze({
+    status,
+    pluginId: snapshot.pluginId,
+    version: snapshot.current.version,
+    previousVersion: snapshot.previous?.version ?? null,
+    recovered,
+    snapshot,
+  });
