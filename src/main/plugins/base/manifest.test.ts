@@ -33,6 +33,7 @@ test.each<[string, object]>([
   ['an id of one segment', { id: 'garden' }],
   ['no platform', { platforms: [] }],
   ['build metadata', { version: '1.0.0+build.1' }],
+  ['a range that begins nowhere', { appVersion: { minInclusive: 'new', maxExclusive: '1.0.0' } }],
   ['an unknown permission', { permissions: ['asset.write'] }],
 ])('refuses %s', (_, change) => {
   expect(pluginManifestSchema.safeParse({ ...manifest, ...change }).success).toBe(false);

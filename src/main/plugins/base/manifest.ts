@@ -23,7 +23,8 @@ export const dottedNamePattern = /^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/;
 /** Also the shape of a capability's name. */
 export const pluginIdSchema = z.string().min(3).max(96).regex(dottedNamePattern);
 
-export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern);
+/** Whoever compares versions gets to see only real ones. */
+export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern, { abort: true });
 
 const names = z.array(pluginIdSchema).max(64).readonly();
 

@@ -112,14 +112,15 @@ export function assertPluginArchiveEntry(entry: Entry): void {
 }
 
 async function readEntry(zip: ZipFile, entry: Entry): Promise<Buffer> {
-  const chunks: Buffer[] = [];
+  // Filled bit by bit: to join the bits at the end would stop the pet for a moment.
+  const bytes = Buffer.allocUnsafeSlow(entry.uncompressedSize);
   let length = 0;
   // Leaving the loop ends the stream.
   for await (const chunk of await zip.openReadStreamPromise(entry)) {
+    if (length + chunk.length > bytes.length) throw refusal('ARCHIVE_ENTRY_LIMIT', '插件包ZIP条目实际大小超过上限');
+    chunk.copy(bytes, length);
     length += chunk.length;
-    if (length > entry.uncompressedSize) throw refusal('ARCHIVE_ENTRY_LIMIT', '插件包ZIP条目实际大小超过上限');
-    chunks.push(chunk);
   }
-  if (length !== entry.uncompressedSize) throw refusal('INVALID_ARCHIVE', '插件包ZIP条目实际大小不匹配');
-  return Buffer.concat(chunks);
+  if (length !== bytes.length) throw refusal('INVALID_ARCHIVE', '插件包ZIP条目实际大小不匹配');
+  return bytes;
 }
