@@ -40,10 +40,19 @@ export async function run(program) {
   }
 }
 
-/** Makes everything ready, and is quick when it is. Only Linux has the packages that some commands need. @param {(keyof typeof packages)[]} needs */
+/** Where there is no desktop of ours, Electron brings one along. */
+export const isLinux = process.platform === 'linux';
+
+/** What `node` runs to show the pet. */
+export const petProgram = (isLinux ? ['out/main/index.js'] : ['node_modules/electron/cli.js', '.']).map((path) =>
+  join(root, path),
+);
+
+/** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
 export function setUp(...needs) {
-  if (process.platform === 'linux') installPackages(needs.flatMap((need) => packages[need]));
-  else if (needs.length) throw new Hindrance('This command works on Linux only. "npm start" shows the pet here too.');
+  if (isLinux) installPackages(needs.flatMap((need) => packages[need]));
+  else if (needs.some((need) => need !== 'desktop' && need !== 'virtualScreen'))
+    throw new Hindrance('This command works on Linux only. "npm start" shows the pet here too.');
   else if (!process.features.typescript) throw new Hindrance('Here the pet needs Node 22.18 or newer.');
   // From here on `node` is the one that the project brings along.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);

@@ -4,16 +4,14 @@
  */
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { root, run, say, setUp } from './setup.mjs';
+import { isLinux, petProgram, root, run, say, setUp } from './setup.mjs';
 
-const isLinux = process.platform === 'linux';
 const pagesFlag = '--live-pages';
 const petArguments = process.argv.slice(2).filter((argument) => argument !== pagesFlag);
 
 await run(async () => {
   const hasScreen = Boolean(process.env.DISPLAY) || !isLinux;
-  if (!isLinux) setUp();
-  else if (hasScreen) setUp('desktop');
+  if (hasScreen) setUp('desktop');
   else setUp('desktop', 'virtualScreen');
   const show = () => (hasScreen ? startPet(process.env) : startOnVirtualScreen());
   return process.argv.includes(pagesFlag) ? withLivePages(show) : show();
@@ -45,13 +43,9 @@ async function withLivePages(show) {
 function startPet(environment) {
   if (!isLinux) {
     say('Here the pet runs on Electron, which is fetched the first time.');
-    say('This was written from documentation: nobody has seen it on macOS or Windows.');
+    say('This was written from documentation: nobody has seen it on macOS or Windows. "npm run trial" looks with you.');
   }
-  const program = isLinux ? ['out/main/index.js'] : ['node_modules/electron/cli.js', '.'];
-  const pet = spawn('node', [...program.map((path) => join(root, path)), ...petArguments], {
-    env: environment,
-    stdio: 'inherit',
-  });
+  const pet = spawn('node', [...petProgram, ...petArguments], { env: environment, stdio: 'inherit' });
   say('Here comes the pet. Ctrl+C sends it home.');
   // Whoever ends us ends it, and it takes its time to put everything away.
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {

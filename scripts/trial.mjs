@@ -1,0 +1,8 @@
+/** `npm run trial`: tries the pet on the desktop that it finds, with data of its own, and reports what it saw. */
+import { spawnSync } from 'node:child_process';
+import { root, run, setUp } from './setup.mjs';
+
+await run(async () => {
+  setUp('desktop', 'virtualScreen');
+  return spawnSync('node', ['test/trial/run.ts'], { cwd: root, stdio: 'inherit' }).status ?? 1;
+});

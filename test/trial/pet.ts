@@ -1,0 +1,74 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { petProgram } from '../../scripts/setup.mjs';
+import { Driver, type WindowReport } from '../harness/driver.ts';
+import { until } from '../harness/until.ts';
+
+/** The pet on whatever desktop this is, with a driver and without a hand. */
+export class TriedPet {
+  readonly #environment: NodeJS.ProcessEnv;
+  readonly #socket: string;
+  #driver: Driver | undefined;
+  #program: ChildProcess | undefined;
+  said = '';
+
+  constructor(environment: NodeJS.ProcessEnv, socket: string) {
+    this.#environment = { ...environment, VANTREL_E2E_DRIVER: socket };
+    this.#socket = socket;
+  }
+
+  /** Electron may have to be fetched first. */
+  async start(): Promise<void> {
+    const program = spawn('node', petProgram, { env: this.#environment, stdio: ['ignore', 'pipe', 'pipe'] });
+    this.#program = program;
+    for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (this.said += text));
+    this.#driver = await until(
+      'the pet to answer',
+      () => {
+        if (program.exitCode !== null) throw new Error(`It ended at once with ${program.exitCode}`);
+        return Driver.connect(this.#socket).catch(() => null);
+      },
+      { patience: 600_000 },
+    );
+    await this.window('pet');
+  }
+
+  /** The exit code. */
+  async quit(): Promise<number | null> {
+    const ended = once(this.#program!, 'close');
+    await this.#call.call('quit', {});
+    const [code] = await ended;
+    this.#driver?.close();
+    return code;
+  }
+
+  kill(): void {
+    this.#program?.kill();
+  }
+
+  /** Waits until a window of this kind can be seen. */
+  window(role: string): Promise<WindowReport> {
+    return until(`a ${role} window`, async () => {
+      const windows = await this.#call.call('windows', {});
+      return windows.find((window) => window.role === role && window.visible);
+    });
+  }
+
+  async open(role: string, label: string): Promise<void> {
+    await until(`"${label}" in the menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
+    await this.window(role);
+  }
+
+  evaluate<Answer>(window: string, expression: string): Promise<Answer> {
+    return this.#call.call('evaluate', { window, expression }) as Promise<Answer>;
+  }
+
+  async picture(window: string): Promise<Buffer> {
+    return Buffer.from((await this.#call.call('screenshot', { window })).png, 'base64');
+  }
+
+  get #call(): Driver {
+    if (!this.#driver) throw new Error('The pet is not running');
+    return this.#driver;
+  }
+}
