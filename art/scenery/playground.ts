@@ -60,21 +60,21 @@ export function sky(): string {
 
 /** Hills, and the town where lights go on. */
 export function distant(): string {
-  const [length, height] = [2400, 128];
+  const [length, height] = [2400, 112];
   const between = chance(5);
   const houses = Array.from({ length: 34 }, (_, i) => {
     const x = Math.round(900 + i * 21 + between(-5, 5));
-    const [wide, high] = [Math.round(between(15, 27)), Math.round(between(14, 48))];
+    const [wide, high] = [Math.round(between(15, 27)), Math.round(between(12, 40))];
     const lights = Array.from({ length: 3 }, () => {
       const [right, up] = [between(3, wide - 6), between(5, high - 5)].map(Math.round) as [number, number];
-      return between(0, 1) < 0.5 ? box(x + right, 90 - up, 3, 4, '#ffcf98') : '';
+      return between(0, 1) < 0.5 ? box(x + right, 76 - up, 3, 4, '#ffcf98') : '';
     });
-    return box(x, 90 - high, wide, 60, '#543f6e') + lights.join('');
+    return box(x, 76 - high, wide, 60, '#543f6e') + lights.join('');
   });
   return tile(length, height, [
-    flat(land(length, height, 50, '1 20 0.6', '2 12 2', '5 4 1'), '#654672'),
+    flat(land(length, height, 42, '1 16 0.6', '2 11 2', '5 4 1'), '#654672'),
     houses.join(''),
-    flat(land(length, height, 98, '2 14 4', '3 8 1', '7 3 2'), '#47385f'),
+    flat(land(length, height, 84, '2 14 4', '3 8 1', '7 3 2'), '#47385f'),
   ]);
 }
 
@@ -127,23 +127,23 @@ const away = (drawing: string, x: number, y: number, size: number): string =>
 
 /** The school, its trees and the swings. Their feet are hidden behind the grass of the next layer. */
 export function midground(): string {
-  const [length, height] = [2700, 128];
+  const [length, height] = [2700, 112];
   const between = chance(23);
   const trees = shape(
     [
-      '60 0.4 150 0.32 236 0.43 520 0.36 640 0.44 716 0.33 1130 0.38 1216 0.45 1300 0.34',
-      '1530 0.42 1790 0.35 1870 0.44 1950 0.31 2240 0.4 2320 0.34 2560 0.45 2630 0.36',
+      '60 0.37 150 0.29 236 0.4 520 0.33 640 0.41 716 0.3 1130 0.35 1216 0.42 1300 0.31',
+      '1530 0.39 1790 0.32 1870 0.41 1950 0.28 2240 0.37 2320 0.31 2560 0.42 2630 0.33',
     ].join(' '),
   );
   return tile(length, height, [
-    away(school(), 190, -14, 0.42),
+    away(school(), 200, -12, 0.38),
     trees.map(([x, size], i) => tree(x, height, size, i % 2 ? leaves : darkLeaves, between)).join(''),
-    away(swings, 1150, -20, 0.42),
+    away(swings, 1200, -16, 0.38),
   ]);
 }
 
 /** Where the track begins, from the top of its picture. */
-const trackTop = 156;
+const trackTop = 140;
 
 /** Beside the track. They stand on 0 0. */
 const lamp = [
@@ -187,7 +187,7 @@ function goal(): string {
 
 /** Grass, the lanes, and what stands beside them. */
 export function track(): string {
-  const height = 268;
+  const height = 252;
   const between = chance(41);
   const chalk = '#e3a08b';
   const lanes = [8, 30, 58, 92].map((down) => box(-10, trackTop + down, around + 20, 3 + down / 46, chalk));
@@ -203,9 +203,9 @@ export function track(): string {
     flat(land(around, height, trackTop - 40, '1 3 0', '4 2 1'), '#3f7068'),
     flat(land(around, height, trackTop - 24, '2 3 2', '3 2 1'), '#4a8071'),
     tufts.join(''),
-    away(goal(), 1300, trackTop - 14, 0.62),
-    away(lamp, 215, trackTop - 9, 0.43),
-    away(bench, 570, trackTop - 6, 0.62),
+    away(goal(), 1300, trackTop - 14, 0.57),
+    away(lamp, 215, trackTop - 9, 0.38),
+    away(bench, 570, trackTop - 6, 0.58),
     box(-10, trackTop, around + 20, height, '#b5615d'),
     box(-10, trackTop, around + 20, 5, '#8a464d'),
     flecks.join(''),

@@ -82,8 +82,8 @@ function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerNam
 
 /** The second one is a little smaller and further back. */
 const places = {
-  mossbell: { side: 280, foot: 156, isSecond: false },
-  brindel: { side: 258, foot: 180, isSecond: true },
+  mossbell: { side: 276, foot: 154, isSecond: false },
+  brindel: { side: 250, foot: 168, isSecond: true },
 };
 
 interface WalkerProps extends InScene {
@@ -109,7 +109,7 @@ function Walker({ id, name, time, scale, x, stands }: WalkerProps) {
   });
   const body = useMoving(time, (style, now) => {
     const { up, stretch } = hop(now);
-    const height = Math.round(-26 * up * scale);
+    const height = Math.round(-22 * up * scale);
     style.transform = `translate(-50%, ${height}px) scale(${1 - 0.05 * stretch}, ${1 + 0.06 * stretch})`;
   });
   return (

@@ -28,15 +28,15 @@ export class WalkTime extends Live<number> {
  * how high it stands in a window 1080 high. What a nearer layer hides is not in the picture.
  */
 export const layers = {
-  distant: { periodMs: 240_000, length: 2400, height: 128, raised: 252 },
-  midground: { periodMs: 90_000, length: 2700, height: 128, raised: 252 },
-  track: { periodMs: 30_000, length: 1800, height: 268, raised: 112 },
+  distant: { periodMs: 240_000, length: 2400, height: 112, raised: 252 },
+  midground: { periodMs: 90_000, length: 2700, height: 112, raised: 252 },
+  track: { periodMs: 30_000, length: 1800, height: 252, raised: 112 },
   foreground: { periodMs: 18_000, length: 1800, height: 64, raised: 112 },
 } as const;
 export type LayerName = keyof typeof layers;
 
 /** Nothing moves above it, in a window 1080 high. */
-export const groundHeight = 382;
+export const groundHeight = 364;
 
 /** The way that a layer has gone to the left, within the length of its picture and in whole pixels. */
 export function scrolled(layer: LayerName, elapsedMs: number, length: number): number {
