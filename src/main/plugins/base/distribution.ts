@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { deepFreeze } from '../../../shared/json.ts';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
 import { builtinPluginManifests } from './builtinManifests.ts';
+import { PluginError } from './codedError.ts';
 import { type PluginManifest, parsePluginManifest } from './manifest.ts';
 import { type PluginOwnershipEntry, pluginOwnershipCatalog } from './ownership.ts';
 
@@ -25,16 +26,8 @@ type DistributionCode =
   | 'CATALOG_NOT_YET_VALID'
   | 'CATALOG_SECURITY_PROFILE_CHANGED';
 
-export class FirstPartyPluginDistributionError extends Error {
+export class FirstPartyPluginDistributionError extends PluginError<DistributionCode> {
   override readonly name = 'FirstPartyPluginDistributionError';
-  readonly code: DistributionCode;
-  readonly pluginId: string | null;
-
-  constructor(code: DistributionCode, pluginId: string | null, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 export interface DistributionEntry extends PluginOwnershipEntry {

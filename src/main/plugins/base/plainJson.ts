@@ -1,17 +1,12 @@
 import { isPlainRecord } from '../../../shared/json.ts';
+import { CodedError } from './codedError.ts';
 
 /** What crosses the border of a plugin is plain JSON, so that nothing in it can act by itself or be shared. */
 
 export type PluginJsonCode = 'JSON_TOO_LARGE' | 'INVALID_JSON';
 
-export class PluginJsonError extends Error {
+export class PluginJsonError extends CodedError<PluginJsonCode> {
   override readonly name = 'PluginJsonError';
-  readonly code: PluginJsonCode;
-
-  constructor(code: PluginJsonCode, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-  }
 }
 
 const maxDepth = 24;

@@ -1,16 +1,11 @@
 import type { Off } from '../../../shared/emitter.ts';
 import type { DistributionOverview, PluginInstallation } from '../../../shared/plugins.ts';
+import { CodedError } from './codedError.ts';
 import type { PluginManifest } from './manifest.ts';
 
 /** A refusal that the plugin center knows how to explain. */
-export class ProductPluginDistributionError extends Error {
+export class ProductPluginDistributionError extends CodedError<string> {
   override readonly name = 'ProductPluginDistributionError';
-  readonly code: string;
-
-  constructor(code: string, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-  }
 }
 
 /** Brings, runs and removes the plugins that do not come with the application. */

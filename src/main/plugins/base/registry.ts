@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { builtinPluginManifests } from './builtinManifests.ts';
+import { PluginError } from './codedError.ts';
 import {
   type PluginManifest,
   type PluginPlatform,
@@ -22,16 +23,8 @@ type PluginRegistryCode =
   | 'MISSING_CAPABILITY'
   | 'DEPENDENCY_CYCLE';
 
-export class PluginRegistryError extends Error {
+export class PluginRegistryError extends PluginError<PluginRegistryCode> {
   override readonly name = 'PluginRegistryError';
-  readonly code: PluginRegistryCode;
-  readonly pluginId: string | null;
-
-  constructor(code: PluginRegistryCode, pluginId: string | null, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 export interface RegistryEntry {

@@ -8,6 +8,7 @@ import type { Log } from '../../base/log.ts';
 import { statusOf } from '../../base/realFile.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { StateFile } from '../../base/stateFile.ts';
+import { PluginError } from './codedError.ts';
 import { dottedNamePattern } from './manifest.ts';
 import { PluginJsonError, toBoundedJson } from './plainJson.ts';
 
@@ -23,16 +24,8 @@ export type PluginStorageCode =
   | 'MIGRATION_FAILED'
   | 'IO_FAILED';
 
-export class PluginStorageError extends Error {
+export class PluginStorageError extends PluginError<PluginStorageCode> {
   override readonly name = 'PluginStorageError';
-  readonly code: PluginStorageCode;
-  readonly pluginId: string | null;
-
-  constructor(code: PluginStorageCode, pluginId: string | null, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 /** Brings data from one version to the next. It may change what it is given. */

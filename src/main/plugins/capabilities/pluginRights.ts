@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { PluginPermission } from '../../../shared/plugins.ts';
 import { type FamilyName, families, familyOf, named } from '../../ports/families.ts';
+import { PluginError } from '../base/codedError.ts';
 import { dottedNamePattern, type PluginManifest } from '../base/manifest.ts';
 
 export type PluginCapabilityCode =
@@ -16,16 +17,8 @@ export type PluginCapabilityCode =
   | 'ADAPTER_UNAVAILABLE';
 
 /** A plugin asked for something that it does not get. */
-export class PluginCapabilityError extends Error {
+export class PluginCapabilityError extends PluginError<PluginCapabilityCode> {
   override readonly name = 'PluginCapabilityError';
-  readonly code: PluginCapabilityCode;
-  readonly pluginId: string | null;
-
-  constructor(code: PluginCapabilityCode, pluginId: string | null, message: string) {
-    super(message);
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 /** What a plugin may do with one service of the host. */

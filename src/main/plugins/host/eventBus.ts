@@ -2,6 +2,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
+import { CodedError } from '../base/codedError.ts';
 import { dottedNamePattern } from '../base/manifest.ts';
 import { PluginJsonError, toBoundedJson } from '../base/plainJson.ts';
 import type { PluginEvent, PluginEventPublishResult, PluginEventRequest, PluginEvents } from '../base/runtime.ts';
@@ -14,14 +15,8 @@ export type PluginEventBusCode =
   | 'PAYLOAD_TOO_LARGE'
   | 'INVALID_PAYLOAD';
 
-export class PluginEventBusError extends Error {
+export class PluginEventBusError extends CodedError<PluginEventBusCode> {
   override readonly name = 'PluginEventBusError';
-  readonly code: PluginEventBusCode;
-
-  constructor(code: PluginEventBusCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 type Handler = (event: PluginEvent) => unknown;

@@ -3,6 +3,7 @@ import { deepFreeze } from '../../../shared/json.ts';
 import type { PluginLifecycleState } from '../../../shared/plugins.ts';
 import type { Log } from '../../base/log.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
+import { PluginError } from '../base/codedError.ts';
 import { activeDependents, hasAllDependencies } from '../base/dependencies.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import type { ResolvedPluginRegistry } from '../base/registry.ts';
@@ -14,16 +15,8 @@ export type PluginHostCode =
   'PLUGIN_NOT_FOUND' | 'PLUGIN_NOT_DISABLEABLE' | 'INVALID_STATE' | 'DEPENDENTS_ACTIVE' | 'HOST_STOPPED';
 
 /** The host was asked for something that it refuses. Nothing has changed. */
-export class PluginHostOperationError extends Error {
+export class PluginHostOperationError extends PluginError<PluginHostCode> {
   override readonly name = 'PluginHostOperationError';
-  readonly code: PluginHostCode;
-  readonly pluginId: string | null;
-
-  constructor(code: PluginHostCode, pluginId: string | null, message: string) {
-    super(message);
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 class PluginHookTimeoutError extends Error {

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
+import { CodedError } from '../base/codedError.ts';
 import { type PluginPackageFile, packageExtension, pluginPackageLimits } from './packageFormat.ts';
 
 /** Unpacks into memory what may come from anywhere, and never more than a package may hold. */
@@ -21,14 +22,8 @@ type PluginArchiveCode =
   | 'UNSUPPORTED_ARCHIVE_ENTRY'
   | 'UNSAFE_ARCHIVE_ENTRY';
 
-export class PluginArchiveV1Error extends Error {
+export class PluginArchiveV1Error extends CodedError<PluginArchiveCode> {
   override readonly name = 'PluginArchiveV1Error';
-  readonly code: PluginArchiveCode;
-
-  constructor(code: PluginArchiveCode, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-  }
 }
 
 const refusal = (...said: ConstructorParameters<typeof PluginArchiveV1Error>) => new PluginArchiveV1Error(...said);

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { canonicalizeJcs, decodeUtf8, parseCanonicalJson } from '../../base/canonicalJson.ts';
 import { pluginServer } from '../../base/releaseSettings.ts';
+import { PluginError } from '../base/codedError.ts';
 import {
   builtinDistributionManifest,
   computeManifestSecurityProfile,
@@ -94,16 +95,8 @@ type RemoteDistributionCode =
   | 'PACKAGE_SIGNATURE_MISMATCH'
   | 'PACKAGE_PROFILE_CHANGED';
 
-export class FirstPartyRemoteDistributionError extends Error {
+export class FirstPartyRemoteDistributionError extends PluginError<RemoteDistributionCode> {
   override readonly name = 'FirstPartyRemoteDistributionError';
-  readonly code: RemoteDistributionCode;
-  readonly pluginId: string | null;
-
-  constructor(code: RemoteDistributionCode, pluginId: string | null, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-    this.pluginId = pluginId;
-  }
 }
 
 export interface CatalogTrust {

@@ -4,6 +4,7 @@ import { deepFreeze } from '../../../shared/json.ts';
 import { trimmed } from '../../../shared/schemas.ts';
 import { parseCanonicalJson } from '../../base/canonicalJson.ts';
 import { readRealFile } from '../../base/realFile.ts';
+import { CodedError } from '../base/codedError.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import { type PluginIntegrityManifest, uiEntry } from './packageFormat.ts';
 
@@ -46,14 +47,8 @@ export type PluginUiContribution = {
 
 type PluginUiCode = 'UI_ENTRYPOINT_MISSING' | 'UI_SLOT_NOT_DECLARED' | 'UI_FILE_INVALID' | 'UI_ACTION_NOT_DECLARED';
 
-export class PluginUiV1Error extends Error {
+export class PluginUiV1Error extends CodedError<PluginUiCode> {
   override readonly name = 'PluginUiV1Error';
-  readonly code: PluginUiCode;
-
-  constructor(code: PluginUiCode, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-  }
 }
 
 interface InstalledVersion {

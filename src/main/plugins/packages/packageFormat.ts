@@ -1,5 +1,6 @@
 import type { KeyObject } from 'node:crypto';
 import { z } from 'zod';
+import { CodedError } from '../base/codedError.ts';
 import { type PluginManifest, pluginIdSchema, versionSchema } from '../base/manifest.ts';
 
 /** A plugin that travels: its own files below `payload/`, a list of all digests, and one signature for that list. */
@@ -102,12 +103,6 @@ type PluginPackageCode =
   | 'APP_INCOMPATIBLE'
   | 'PLATFORM_INCOMPATIBLE';
 
-export class PluginPackageV1Error extends Error {
+export class PluginPackageV1Error extends CodedError<PluginPackageCode> {
   override readonly name = 'PluginPackageV1Error';
-  readonly code: PluginPackageCode;
-
-  constructor(code: PluginPackageCode, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
-  }
 }
