@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { build as esbuild } from 'esbuild';
 import { contentServer } from '../../src/main/base/releaseSettings.ts';
 import { verifyNativePetFiles } from '../../src/main/nativePet/resourceTree.ts';
+import { mainEntry } from '../../src/main/plugins/base/installedPlugin.ts';
 import { generateReviewedEntryModule } from '../../src/main/plugins/base/reviewedEntry.ts';
-import { mainEntry, type PluginPackageFile } from '../../src/main/plugins/packages/packageFormat.ts';
+import type { PluginPackageFile } from '../../src/main/plugins/packages/packageFormat.ts';
 import {
   applicationResourcePath,
   applicationResourceSpecs,

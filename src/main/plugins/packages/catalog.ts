@@ -11,10 +11,10 @@ import {
   FirstPartyPluginDistributionError,
   requireDistributionEntry,
 } from '../base/distribution.ts';
+import { digestSchema } from '../base/installedPlugin.ts';
 import { pluginManifestSchema } from '../base/manifest.ts';
 import { isSemver } from '../base/semver.ts';
 import {
-  digestSchema,
   packageExtension,
   pluginPackageLimits,
   signatureSchema,

@@ -1,6 +1,7 @@
 import type { KeyObject } from 'node:crypto';
 import { z } from 'zod';
 import { CodedError } from '../base/codedError.ts';
+import { digestSchema, mainEntry, signingKeyIdSchema, uiEntry } from '../base/installedPlugin.ts';
 import { type PluginManifest, pluginIdSchema, versionSchema } from '../base/manifest.ts';
 
 /** A plugin that travels: its own files below `payload/`, a list of all digests, and one signature for that list. */
@@ -10,8 +11,6 @@ export const packageExtension = '.vantrel-plugin';
 export const manifestFile = 'plugin.json';
 export const integrityFile = 'integrity.json';
 export const signatureFile = 'signature.json';
-export const mainEntry = 'payload/main.mjs';
-export const uiEntry = 'payload/ui.json';
 
 const kilobyte = 1024;
 const megabyte = 1024 * kilobyte;
@@ -32,10 +31,6 @@ export interface PluginPackageFile {
   readonly path: string;
   readonly bytes: Uint8Array;
 }
-
-/** Of SHA-256. */
-export const digestSchema = z.string().regex(/^[0-9a-f]{64}$/);
-export const signingKeyIdSchema = z.string().regex(/^[A-Za-z0-9._-]{1,64}$/);
 
 export const integritySchema = z.strictObject({
   schemaVersion: z.literal(packageSchemaVersion),

@@ -2,16 +2,15 @@ import { hash, type KeyObject, sign } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
 import { ZipFile } from 'yazl';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
+import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
 import { type PluginManifest, pluginApiVersion } from '../base/manifest.ts';
 import { compareCodeUnits } from './digests.ts';
 import {
   integrityFile,
-  mainEntry,
   manifestFile,
   type PluginIntegrityManifest,
   type PluginPackageFile,
   signatureFile,
-  uiEntry,
 } from './packageFormat.ts';
 import { catalogSignedMessage, packageSignedMessage } from './signatures.ts';
 

@@ -2,7 +2,8 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import type { PluginServer } from '../../base/releaseSettings.ts';
 import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
-import { digestSchema, type TrustedSigningKeys } from './packageFormat.ts';
+import { digestSchema } from '../base/installedPlugin.ts';
+import type { TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 
 /** The keys that the application was built with. Nothing else makes it believe a catalog or a package. */

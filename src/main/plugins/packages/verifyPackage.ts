@@ -1,12 +1,12 @@
 import { deepFreeze } from '../../../shared/json.ts';
 import { decodeUtf8, parseCanonicalJson } from '../../base/canonicalJson.ts';
+import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
 import { type PluginManifest, parsePluginManifest, pluginApiVersion, pluginPlatforms } from '../base/manifest.ts';
 import { isSemver, isVersionInRange } from '../base/semver.ts';
 import { digestOf } from './digests.ts';
 import {
   integrityFile,
   integritySchema,
-  mainEntry,
   manifestFile,
   type PluginIntegrityManifest,
   type PluginPackageFile,
@@ -15,7 +15,6 @@ import {
   signatureFile,
   signatureSchema,
   type TrustedSigningKeys,
-  uiEntry,
   type VerifiedPluginPackage,
 } from './packageFormat.ts';
 import {

@@ -1,11 +1,10 @@
 import { z } from 'zod';
-import { type PluginManifest, pluginIdSchema, pluginPlatforms, versionSchema } from '../../base/manifest.ts';
-import { digestSchema, type PluginIntegrityManifest, signingKeyIdSchema } from '../packageFormat.ts';
+import { digestSchema, signingKeyIdSchema, uuidV4Pattern } from '../../base/installedPlugin.ts';
+import { pluginIdSchema, pluginPlatforms, versionSchema } from '../../base/manifest.ts';
 
 /** What an installation writes down about itself, and what it answers. */
 
 export const installerSchemaVersion = 1;
-export const uuidV4Pattern = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
 const schemaVersion = z.literal(installerSchemaVersion);
 const installId = z.string().regex(uuidV4Pattern);
@@ -53,43 +52,6 @@ export const installRecordSchema = z.strictObject({
 export type PluginInstallRecord = z.infer<typeof installRecordSchema>;
 
 export const installLockOwnerSchema = z.strictObject({ schemaVersion, pid: z.int().min(1), startedAt: moment });
-
-export interface InstalledPluginVersion extends Readonly<PluginInstallRecord> {
-  readonly entrypoints: PluginIntegrityManifest['entrypoints'];
-  readonly packageDirectory: string;
-  readonly manifest: PluginManifest;
-}
-
-export interface InstalledPluginSnapshot {
-  readonly schemaVersion: typeof installerSchemaVersion;
-  readonly pluginId: string;
-  readonly generation: number;
-  readonly current: InstalledPluginVersion;
-  readonly previous: InstalledPluginVersion | null;
-}
-
-export interface PluginInstallResult {
-  readonly status: 'installed' | 'unchanged';
-  readonly pluginId: string;
-  readonly version: string;
-  readonly previousVersion: string | null;
-  /** Something went wrong on the way, and the version is there all the same. */
-  readonly recovered: boolean;
-  readonly snapshot: InstalledPluginSnapshot;
-}
-
-export interface PluginRollbackResult {
-  readonly pluginId: string;
-  readonly fromVersion: string;
-  readonly version: string;
-  readonly snapshot: InstalledPluginSnapshot;
-}
-
-export interface PluginUninstallResult {
-  readonly pluginId: string;
-  readonly version: string;
-  readonly installId: string;
-}
 
 export interface PluginRecoveryOutcome {
   readonly pluginId: string;

@@ -1,14 +1,10 @@
 import { basename, join } from 'node:path';
+import type { InstalledPluginVersion } from '../../base/installedPlugin.ts';
 import { pluginPackageDigest } from '../digests.ts';
 import type { PluginPackageFile, TrustedSigningKeys, VerifiedPluginPackage } from '../packageFormat.ts';
 import { verifyPluginPackage } from '../verifyPackage.ts';
 import { isSameJson, readCanonicalStateFile, readInstalledPackageFiles } from './installFiles.ts';
-import {
-  type InstalledPluginVersion,
-  installRecordSchema,
-  type PluginInstallRecord,
-  PluginInstallV1Error,
-} from './installFormat.ts';
+import { installRecordSchema, type PluginInstallRecord, PluginInstallV1Error } from './installFormat.ts';
 
 const code = 'INSTALLED_STATE_INVALID';
 

@@ -3,6 +3,14 @@ import { isAbsolute } from 'node:path';
 import { type Clock, systemClock } from '../../../../shared/clock.ts';
 import { deepFreeze } from '../../../../shared/json.ts';
 import { type PatientDisk, patientDisk } from '../../../base/disk.ts';
+import {
+  type InstalledPluginSnapshot,
+  type InstalledPluginVersion,
+  type PluginInstallResult,
+  type PluginRollbackResult,
+  type PluginUninstallResult,
+  uuidV4Pattern,
+} from '../../base/installedPlugin.ts';
 import { dottedNamePattern, type PluginPlatform, pluginPlatforms } from '../../base/manifest.ts';
 import { compareSemver, isSemver } from '../../base/semver.ts';
 import { PluginArchiveV1Error, readPluginArchive } from '../archive.ts';
@@ -10,16 +18,10 @@ import type { VerifiedPluginPackage } from '../packageFormat.ts';
 import { verifyPluginPackage } from '../verifyPackage.ts';
 import { describePackage, type PackageDescription } from './installedVersion.ts';
 import {
-  type InstalledPluginSnapshot,
-  type InstalledPluginVersion,
   installerSchemaVersion,
-  type PluginInstallResult,
   type PluginInstallState,
   PluginInstallV1Error,
   type PluginRecoveryOutcome,
-  type PluginRollbackResult,
-  type PluginUninstallResult,
-  uuidV4Pattern,
 } from './installFormat.ts';
 import { InstallRoot, type InstallRootOptions } from './installRoot.ts';
 import type { PluginFolder } from './pluginFolder.ts';

@@ -4,6 +4,7 @@ import { deepFreeze } from '../../../../shared/json.ts';
 import { canonicalizeJcs } from '../../../base/canonicalJson.ts';
 import type { PatientDisk } from '../../../base/disk.ts';
 import { statusOf } from '../../../base/realFile.ts';
+import { type InstalledPluginSnapshot, uuidV4Pattern } from '../../base/installedPlugin.ts';
 import { compareCodeUnits } from '../digests.ts';
 import type { PluginPackageFile, TrustedSigningKeys } from '../packageFormat.ts';
 import { readVersionDirectory } from './installedVersion.ts';
@@ -15,7 +16,6 @@ import {
   writeNewFile,
 } from './installFiles.ts';
 import {
-  type InstalledPluginSnapshot,
   installerSchemaVersion,
   installStateSchema,
   installTransactionSchema,
@@ -24,7 +24,6 @@ import {
   type PluginInstallTransaction,
   PluginInstallV1Error,
   type PluginRecoveryOutcome,
-  uuidV4Pattern,
 } from './installFormat.ts';
 
 export interface Recovered {

@@ -4,9 +4,9 @@ import { deepFreeze } from '../../../shared/json.ts';
 import { trimmed } from '../../../shared/schemas.ts';
 import { parseCanonicalJson } from '../../base/canonicalJson.ts';
 import { readRealFile } from '../../base/realFile.ts';
-import { CodedError } from '../base/codedError.ts';
-import type { PluginManifest } from '../base/manifest.ts';
-import { type PluginIntegrityManifest, uiEntry } from './packageFormat.ts';
+import { CodedError } from './codedError.ts';
+import { type InstalledPluginVersion, uiEntry } from './installedPlugin.ts';
+import type { PluginManifest } from './manifest.ts';
 
 /** What a packed plugin may show. It never brings code for a window, only words and buttons. */
 
@@ -51,11 +51,8 @@ export class PluginUiV1Error extends CodedError<PluginUiCode> {
   override readonly name = 'PluginUiV1Error';
 }
 
-interface InstalledVersion {
-  readonly pluginId: string;
-  readonly version: string;
-  readonly packageDirectory: string;
-  readonly entrypoints: PluginIntegrityManifest['entrypoints'];
+interface InstalledVersion
+  extends Pick<InstalledPluginVersion, 'pluginId' | 'version' | 'packageDirectory' | 'entrypoints'> {
   readonly manifest: Pick<PluginManifest, 'contributes'>;
 }
 
