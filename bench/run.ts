@@ -14,7 +14,6 @@ import { historyTurn } from './figures/historyTurn.ts';
 import { longTalk } from './figures/longTalk.ts';
 import { memory, playedMemory, quietMemory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
-import { pluginRoad } from './figures/pluginRoad.ts';
 import { pointerOnPet } from './figures/pointer.ts';
 import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
 import { reminderNight } from './figures/reminderNight.ts';
@@ -37,7 +36,7 @@ const featureFigures: FeatureFigure[] = [
   ...[pointerOnPet, tossFrames, tossWork, lapFrames, lapWork, lapLoad],
   ...[wordInBubble, openBubble],
   ...gameFrames,
-  ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk, pluginRoad],
+  ...[historyList, historyOpening, historyTurn, replyDelay, chatMemory, longTalk],
   wechatMinute,
   reminderNight,
   ...[agentNews, linkedMinute, agentHook, smallPet],

@@ -21,6 +21,7 @@ import {
 import { makeIde } from './fakes/ide.ts';
 import { putBlender } from './harness/blender.ts';
 import { type Pet, startPet } from './harness/pet.ts';
+import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
 
 const outboxOf = ({ screen }: Pet) => join(screen.userData, 'application-runtime-outbox');
@@ -33,19 +34,20 @@ function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWrit
   return link;
 }
 
-async function openLinking(pet: Pet) {
+/** The panels of applications. A new user has to switch an application on first. */
+async function openLinking(pet: Pet, ...names: string[]) {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   await settings.click('Plugin Center');
   await settings.click('App Linking');
-  await settings.see('VS Code real integration status');
+  for (const name of names) await turn(settings, 'on', name);
   return settings;
 }
 
 test('a task fails in the editor: the pet takes part in it, and the open settings follow in both languages', async () => {
   const pet = await startPet();
   const page = await pet.window('pet');
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'Visual Studio Code Linking');
   const editor = openApplication(pet, 'vscode');
   await settings.see('Instance · Instance online');
   const task = newEventId();
@@ -69,7 +71,15 @@ test('a task fails in the editor: the pet takes part in it, and the open setting
 
 test('where no application is, every button has an answer', async () => {
   const pet = await startPet();
-  const settings = await openLinking(pet);
+  const settings = await openLinking(
+    pet,
+    'Visual Studio Code Linking',
+    'JetBrains IDE Linking',
+    'Chrome / Edge Linking',
+    'Obsidian Linking',
+    'Blender Linking',
+    'WPS Office Linking',
+  );
   await settings.click('Refresh status');
   await settings.see('Software · VS Code not found');
   // Every machine has a terminal.
@@ -92,7 +102,7 @@ test('where no application is, every button has an answer', async () => {
 
 test('rubbish in the outbox goes, nothing beside it is touched, and the next good event counts', async () => {
   const pet = await startPet();
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'Visual Studio Code Linking');
   const outbox = outboxOf(pet);
   const name = () => join(outbox, `event-${newEventId()}.json`);
   const stranger = join(pet.screen.userData, 'stranger.json');
@@ -123,7 +133,7 @@ test('Obsidian is linked by hand: only a vault gets the plugin, and it goes as i
   });
   const { home, userData } = pet.screen;
   chmodSync(join(userData, bundle, 'MacOS/Obsidian'), 0o755);
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'Obsidian Linking');
   const refused = 'The action failed or was cancelled; no notes were read.';
   await settings.see('Software · Obsidian detected');
 
@@ -161,7 +171,7 @@ test('a JetBrains IDE gets its plugin, is opened, and loses the plugin again', a
   const ide = makeIde(folder, 'WebStorm');
   const pet = await startPet({ environment: { VANTREL_E2E_JETBRAINS_IDE_PATH: ide } });
   const plugins = join(pet.screen.userData, 'jetbrains-plugins');
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'JetBrains IDE Linking');
   await settings.see('Software · IDE detected');
   await settings.click('Install plugin');
   await settings.see('Plugin · Plugin installed');
@@ -193,7 +203,7 @@ test('WPS Office is linked by hand: three add-ins come beside those of others, a
     },
   });
   const publish = () => readFileSync(join(pet.screen.userData, addons, 'publish.xml'), 'utf8');
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'WPS Office Linking');
   await settings.click('Install three WPS add-ins');
   await settings.see('Add-in files · All three add-ins installed');
   expect(publish().match(/<jsplugin name="(stamp" url="a&amp;b|vantrel_pal_linking_\w+)"/g)).toHaveLength(4);
@@ -211,7 +221,7 @@ test('Blender is linked by hand, works, and is let go', async () => {
   const pet = await startPet();
   const { userData } = pet.screen;
   putBlender(join(userData, 'agent-runtime-home/Applications'));
-  const settings = await openLinking(pet);
+  const settings = await openLinking(pet, 'Blender Linking');
   await settings.click('Refresh status');
   await settings.see('Software · Blender detected');
   await settings.click('Install and enable extension');

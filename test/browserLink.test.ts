@@ -8,6 +8,7 @@ import { pinnedBrowserExtensionOrigin } from '../src/main/applicationRuntime/bro
 import type { ApplicationRuntimeOverview } from '../src/shared/applicationRuntime.ts';
 import { Browser } from './harness/browser.ts';
 import { startPet } from './harness/pet.ts';
+import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
 
 /** A folder that looks like the browser of a Mac. */
@@ -50,6 +51,7 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   const settings = await pet.window('settings');
   await settings.click('Plugin Center');
   await settings.click('App Linking');
+  await turn(settings, 'on', 'Chrome / Edge Linking');
   await settings.click('Prepare bridge and extension');
   await settings.see(/Local bridge installed$/);
 

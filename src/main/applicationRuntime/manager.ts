@@ -30,8 +30,8 @@ export interface ApplicationRuntimeManagerGiven {
   additionalOutboxDirectories?: readonly string[];
   clock: Clock;
   log: Log;
-  /** From then on other programs may be started. */
-  mayProbe?: () => Promise<void>;
+  /** From then on other programs may be started, and their news read. */
+  mayBegin?: () => Promise<void>;
 }
 
 /** Through this everybody else deals with the user's applications. */
@@ -155,10 +155,10 @@ export class ApplicationRuntimeManager {
   // -------------------------------------------------------------------------------- the start
 
   async #start(): Promise<void> {
+    await this.#given.mayBegin?.();
+    if (this.#hasEnded) return;
     this.#prepareOutboxes();
     await this.#inbox.open();
-    await this.#given.mayProbe?.();
-    if (this.#hasEnded) return;
     await this.#probeAll();
     if (this.#hasEnded) return;
     this.#isReady = true;

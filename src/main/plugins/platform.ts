@@ -13,8 +13,9 @@ import type { PluginOperationTracker } from './base/operationTracker.ts';
 import type { ResolvedPluginRegistry } from './base/registry.ts';
 import type { PluginRuntime } from './base/runtime.ts';
 import { PluginStorageManager } from './base/storage.ts';
-import { type AgentBridge, ReviewedAgentPluginRuntime } from './bridges/agents.ts';
+import { type AgentBridge, type AgentEvent, ReviewedAgentPluginRuntime } from './bridges/agents.ts';
 import {
+  type ApplicationEvent,
   type ApplicationLinker,
   type ApplicationPluginBridge,
   ReviewedApplicationCapability,
@@ -29,9 +30,6 @@ import { grantHostTargets } from './capabilities/hostTargets.ts';
 import { PluginEventBus } from './host/eventBus.ts';
 import { attachRemotePlugin } from './host/life.ts';
 import { PluginHost, type PluginHostOptions } from './host/pluginHost.ts';
-
-type AgentEvent = Parameters<AgentBridge['routeEvent']>[0];
-type ApplicationEvent = Parameters<ApplicationPluginBridge<unknown, never>['routeEvent']>[0];
 
 export interface PluginHostNeeds<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent> {
   registry: ResolvedPluginRegistry;

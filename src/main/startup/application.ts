@@ -11,7 +11,7 @@ import { createFeatureHandles } from '../ports/handles.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
-import { withoutPlugins } from './platform.ts';
+import { choosePlatform } from './plugins.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
@@ -69,7 +69,7 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  const platform = withoutPlugins();
+  const platform = choosePlatform({ app, run, log, hasPriorLaunch });
 
   return {
     desktop,

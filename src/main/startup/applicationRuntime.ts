@@ -29,7 +29,10 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     additionalOutboxDirectories: [adapters.wps.eventOutboxDirectory],
     clock: systemClock,
     log,
-    mayProbe: () => petIsDrawn(application),
+    mayBegin: async () => {
+      await petIsDrawn(application);
+      await application.platform.settleApplications();
+    },
   });
   return {
     answers: manager,

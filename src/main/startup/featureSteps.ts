@@ -1,6 +1,6 @@
 import type { FeatureName } from '../ports/table.ts';
 import type { Application } from './application.ts';
-import type { Feature } from './platform.ts';
+import { type Feature, withoutPlugins } from './platform.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
 interface RowOf<Name extends FeatureName> {
@@ -48,7 +48,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
     return life.ended;
   };
 
-  const connectFeatures: StartStep<Application> = async (application) => {
+  const connectAll = async (application: Application) => {
     for (const row of rows) {
       await sequence.guard(row.name, async () => {
         const feature = row.connect(application);
@@ -56,7 +56,24 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
         await application.platform.connect(row.name, feature);
       });
     }
-    return () => all(lives, end);
+  };
+  const connectFeatures: StartStep<Application> = async (application) => {
+    await connectAll(application);
+    await sequence.guard('plugins', async () => {
+      try {
+        await application.platform.start();
+      } catch (error) {
+        // Nobody leads to the features now. They come anew, and answer by themselves.
+        await all(lives.splice(0), end);
+        application.platform = withoutPlugins(application.platform.answering);
+        await connectAll(application);
+        throw error;
+      }
+    });
+    return async () => {
+      await all(lives, end);
+      await application.platform.end();
+    };
   };
   const startFeatures: StartStep<Application> = async () => void (await all(lives, start));
   return { connectFeatures, startFeatures };

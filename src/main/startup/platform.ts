@@ -40,6 +40,12 @@ export interface Platform {
   applications(
     adapters: ApplicationRuntimeManagerGiven['adapters'],
   ): Pick<ApplicationRuntimeManagerGiven, 'adapters' | 'eventRouters'>;
+  /** Everything is connected: what the user wants is switched on. When this fails, nothing is. */
+  start(): Promise<void>;
+  /** Other programs may be started now, to see which applications a new user has linked already. */
+  settleApplications(): Promise<void>;
+  /** After the last feature. */
+  end(): Promise<void>;
 }
 
 const overview: PluginCenterOverview = {
@@ -66,8 +72,8 @@ const plugins: Port<'plugins'> = {
 };
 
 /** A run without plugins: every feature is on and answers by itself. */
-export function withoutPlugins(): Platform {
-  const answering: AnsweringFeatures = { plugins: { answers: plugins } };
+export function withoutPlugins(answering: AnsweringFeatures = {}): Platform {
+  answering.plugins = { answers: plugins };
   return {
     answering,
     connect(name, feature) {
@@ -76,5 +82,8 @@ export function withoutPlugins(): Platform {
     },
     agents: (adapters) => ({ adapters }),
     applications: (adapters) => ({ adapters }),
+    async start() {},
+    async settleApplications() {},
+    async end() {},
   };
 }

@@ -14,7 +14,7 @@ const agentPlugins = {
 } as const;
 export type AgentPluginId = keyof typeof agentPlugins;
 
-interface AgentEvent extends LinkEvent {
+export interface AgentEvent extends LinkEvent {
   source: { runtime: string };
 }
 

@@ -9,7 +9,7 @@ import { PluginUnavailableError } from './providerSlot.ts';
 
 export type ApplicationPluginId = `application.${ApplicationRuntimeId}`;
 
-interface ApplicationEvent extends LinkEvent {
+export interface ApplicationEvent extends LinkEvent {
   source: { application: string };
 }
 

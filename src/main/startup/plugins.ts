@@ -1,0 +1,123 @@
+import { join } from 'node:path';
+import { type ApplicationRuntimeId, applicationRuntimeIds } from '../../shared/applicationRuntime.ts';
+import { systemClock } from '../../shared/clock.ts';
+import type { PluginLifecycleState } from '../../shared/plugins.ts';
+import type { AgentRuntimeId } from '../../shared/values.ts';
+import type { App } from '../../shell/desktop.ts';
+import type { AgentRuntimeEvent } from '../agentRuntime/events.ts';
+import type { ApplicationDiscovery } from '../applicationRuntime/adapter.ts';
+import type { ApplicationRuntimeEvent } from '../applicationRuntime/events.ts';
+import { findUninstalledApplicationPlugins } from '../applicationRuntime/uninstalledPlugins.ts';
+import type { Log } from '../base/log.ts';
+import type { HeldFeature } from '../plugins/base/heldFeatures.ts';
+import { PluginOperationTracker } from '../plugins/base/operationTracker.ts';
+import { createBuiltinPluginRegistry, type ResolvedPluginRegistry } from '../plugins/base/registry.ts';
+import { PluginStorageManager } from '../plugins/base/storage.ts';
+import { AgentBridge } from '../plugins/bridges/agents.ts';
+import { ApplicationPluginBridge } from '../plugins/bridges/applications.ts';
+import { CharacterResourcesBridge } from '../plugins/bridges/characterResources.ts';
+import { FeatureBridge } from '../plugins/bridges/featureBridge.ts';
+import { PluginRegistryService } from '../plugins/center/registryService.ts';
+import { createPluginHost, type PluginHostNeeds } from '../plugins/platform.ts';
+import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
+import type { AnsweringFeatures } from '../ports/handles.ts';
+import { type Platform, withoutPlugins } from './platform.ts';
+import type { Run } from './run.ts';
+
+interface PluginsGiven {
+  app: Pick<App, 'getPath' | 'getVersion'>;
+  run: Pick<Run, 'environment'>;
+  log: Log;
+  hasPriorLaunch: boolean;
+}
+
+/** Every feature is a plugin, unless that is switched off or cannot be. */
+export function choosePlatform(given: PluginsGiven): Platform {
+  const { app, run, log } = given;
+  try {
+    const registry = createBuiltinPluginRegistry(app.getVersion(), process.platform, run.environment);
+    log.logInfo('plugins.registryInitialized', {
+      apiVersion: registry.apiVersion,
+      enabled: registry.enabled,
+      registeredCount: registry.orderedPluginIds.length,
+      incompatibleCount: registry.plugins.filter(({ state }) => state === 'incompatible').length,
+    });
+    return registry.enabled ? withPlugins(given, registry) : withoutPlugins();
+  } catch (error) {
+    log.logError('plugins.registryFailed', error);
+    return withoutPlugins();
+  }
+}
+
+type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, ApplicationRuntimeEvent>;
+
+/** A feature is reached while its plugin is on, and the plugin does only what it may. */
+function withPlugins({ app, log, hasPriorLaunch }: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
+  const userDataDirectory = app.getPath('userData');
+  const tracker = new PluginOperationTracker();
+  const surroundings = { clock: systemClock, log };
+  /** All that the plugins lead to. It comes in before the first host is made. */
+  const held: Pick<Needs, 'features' | 'agents' | 'applications'> = { features: {}, agents: {}, applications: {} };
+  const characters = new CharacterResourcesBridge();
+
+  const service = new PluginRegistryService({
+    ...{ registry, tracker, log },
+    storageManager: new PluginStorageManager({ rootDirectory: join(userDataDirectory, 'plugins'), ...surroundings }),
+    hostFactory: (options) =>
+      createPluginHost({ registry, userDataDirectory, characters, tracker, ...held, ...surroundings }, options),
+    resolveInitialDisabledPluginIds: () =>
+      findUninstalledApplicationPlugins(
+        Object.values(held.applications).map(({ adapter }) => adapter),
+        hasPriorLaunch,
+      ),
+  });
+  const answering: AnsweringFeatures = { plugins: { answers: service } };
+
+  return {
+    answering,
+    connect(name, feature) {
+      const isPlugin = pluginFeatures.some((known) => known === name);
+      const bridge =
+        isPlugin && new FeatureBridge(name as PluginFeatureName, feature as HeldFeature<PluginFeatureName>);
+      if (bridge) Object.assign(held.features, { [name]: bridge });
+      Object.assign(answering, { [name]: bridge || feature });
+      // Those without a plugin of their own only lead to others that have one.
+      if (!bridge) return feature.setActive(true);
+    },
+    agents(adapters) {
+      const bridgeTo = (runtime: AgentRuntimeId) => {
+        const bridge = new AgentBridge<AgentRuntimeEvent>(`agent.${runtime}`, tracker);
+        Object.assign(held.agents, { [runtime]: { adapter: adapters[runtime], bridge } });
+        return bridge;
+      };
+      const bridges = {
+        codex: bridgeTo('codex'),
+        dsh: bridgeTo('dsh'),
+        qwenwork: bridgeTo('qwenwork'),
+        workbuddy: bridgeTo('workbuddy'),
+      };
+      return { adapters: bridges, routers: bridges, dshCallbacks: bridges.dsh.dshCallbacks };
+    },
+    applications(adapters) {
+      const bridgeTo = (application: ApplicationRuntimeId) => {
+        const adapter = adapters[application];
+        const bridge = new ApplicationPluginBridge<ApplicationDiscovery, ApplicationRuntimeEvent>(adapter, tracker);
+        Object.assign(held.applications, { [application]: { adapter, bridge } });
+        return [application, bridge];
+      };
+      const bridges = Object.fromEntries(applicationRuntimeIds.map(bridgeTo));
+      return { adapters: bridges, eventRouters: bridges };
+    },
+    async start() {
+      const { safeMode, items } = await service.initialize();
+      const count = (state: PluginLifecycleState) => items.filter((item) => item.lifecycleState === state).length;
+      log.logInfo('plugins.hostInitialized', { safeMode, activeCount: count('active'), failedCount: count('failed') });
+      if (items.some(({ id, lifecycleState }) => id === 'resource.characters' && lifecycleState === 'active')) {
+        const { characterIds, ...summary } = characters.snapshot();
+        log.logInfo('plugins.characterResourcesReady', { ...summary, characterCount: characterIds.length });
+      }
+    },
+    settleApplications: () => service.settleApplicationDefaults(),
+    end: () => service.shutdown(),
+  };
+}
