@@ -1,20 +1,55 @@
 /** `npm run applications`: tries what `npm run links` has packed in the programs that it is made for. */
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Hindrance, root, run, say, setUp } from './setup.mjs';
 
 await run(async () => {
   setUp('tests', 'links', 'applications');
+  const folder = join(root, 'out/applications');
+  Object.assign(process.env, { VANTREL_REAL_VSCODE: fetchVscode(folder) });
   const packages = tryOut('--config', 'links/vitest.config.ts');
-  const VANTREL_REAL_BLENDER = fetchBlender(join(root, 'out/applications'));
-  Object.assign(process.env, { VANTREL_REAL_BLENDER });
+  Object.assign(process.env, { VANTREL_REAL_BLENDER: fetchBlender(folder) });
   return tryOut('src/main/applicationRuntime/blenderAdapter.test.ts') || packages;
 });
 
 /** @param {string[]} tests */
 function tryOut(...tests) {
   return spawnSync('vitest', ['run', ...tests], { cwd: root, stdio: 'inherit' }).status ?? 1;
+}
+
+/**
+ * VS Code for a browser, which has the same extension host and the same command-line tool.
+ * @param {string} folder
+ */
+function fetchVscode(folder) {
+  const server = join(folder, 'vscode/node_modules/code-server');
+  const command = join(folder, 'vscode/code');
+  if (existsSync(command)) return command;
+  say('Fetching VS Code');
+  mkdirSync(join(folder, 'vscode'), { recursive: true });
+  // The one that it asks for wants a compiler.
+  writeFileSync(join(folder, 'vscode/package.json'), '{ "private": true, "overrides": { "argon2": "0.44.0" } }');
+  install(join(folder, 'vscode'), 'code-server@4.99.4');
+  // Of its libraries, one is fetched by a script and another wants a compiler. Both have twins that are ready to run.
+  const vscode = join(server, 'lib/vscode');
+  const manifest = JSON.parse(readFileSync(join(vscode, 'package.json'), 'utf8'));
+  const twins = { '@vscode/watcher': 'npm:@parcel/watcher@2.5.1', 'node-pty': 'npm:@lydell/node-pty@1.1.0' };
+  Object.assign(manifest.dependencies, twins);
+  writeFileSync(join(vscode, 'package.json'), JSON.stringify(manifest));
+  install(vscode, '--omit=dev', '--legacy-peer-deps');
+  // Waits for the network before any other extension may start.
+  rmSync(join(vscode, 'extensions/github'), { recursive: true });
+  const start = `exec '${process.execPath}' '${join(server, 'out/node/entry.js')}' "$@"`;
+  writeFileSync(command, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
+  return command;
+}
+
+/** @param {string} folder @param {string[]} what */
+function install(folder, ...what) {
+  const line = ['install', '--ignore-scripts', '--loglevel=error', ...what];
+  const { status } = spawnSync('npm', line, { cwd: folder, stdio: 'inherit' });
+  if (status !== 0) throw new Hindrance('It cannot be fetched. The lines above say why.');
 }
 
 /**

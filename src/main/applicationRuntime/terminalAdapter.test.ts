@@ -220,8 +220,13 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
     expect(read('.zshrc')).toBe(startup);
   }
   rmSync(join(home, '.zshrc'));
-  symlinkSync(join(home, 'elsewhere'), join(home, '.zshrc'));
-  await expect(zsh.invoke('install')).rejects.toThrow('must be a bounded regular file');
+  write('dotfiles/zshrc', 'mine');
+  symlinkSync(join(home, 'dotfiles/zshrc'), join(home, '.zshrc'));
+  expect(await zsh.invoke('probe')).toMatchObject({ integration: 'broken' });
+  for (const action of ['install', 'uninstall'] as const) {
+    await expect(zsh.invoke(action)).rejects.toThrow('must be a bounded regular file');
+  }
+  expect(read('.zshrc')).toBe('mine');
   rmSync(join(home, '.zshrc'));
 
   for (const [text, refusal] of [

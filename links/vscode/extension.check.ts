@@ -1,0 +1,88 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { root } from '../../scripts/setup.mjs';
+import { ApplicationRuntimeEventSchema } from '../../src/main/applicationRuntime/events.ts';
+import { VscodeAdapter } from '../../src/main/applicationRuntime/vscodeAdapter.ts';
+import { OutsideTools } from '../../src/main/base/outsideTools.ts';
+import { Browser } from '../../test/harness/browser.ts';
+import { until } from '../../test/harness/until.ts';
+
+const command = process.env.VANTREL_REAL_VSCODE ?? '';
+
+/** Serves VS Code to a browser, and answers where. */
+async function serve(home: string, profile: string[]): Promise<string> {
+  const given = ['--auth=none', '--bind-addr=127.0.0.1:0', '--disable-telemetry', '--disable-update-check'];
+  const env = { ...process.env, HOME: home, TMPDIR: home };
+  // It starts others, which end with its group.
+  const server = spawn(command, [...profile, ...given], { env, detached: true });
+  let said = '';
+  for (const stream of [server.stdout, server.stderr]) stream.on('data', (text) => (said += text));
+  const ended = new Promise((resolve) => server.on('close', resolve));
+  onTestFinished(async () => {
+    process.kill(-(server.pid ?? 0));
+    await ended;
+  });
+  return until('VS Code', () => /http:\/\/127\.0\.0\.1:\d+/.exec(said)?.[0]);
+}
+
+test('the real VS Code takes the extension, which tells how tasks end, and gives it back', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'vscode-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const outbox = join(home, '.vantrel-pal/application-runtime-outbox');
+  const userDataDirectory = join(home, 'data');
+  const extensionsDirectory = join(home, 'extensions');
+  const project = join(home, 'project');
+  for (const folder of [outbox, join(userDataDirectory, 'User'), extensionsDirectory, join(project, '.vscode')]) {
+    mkdirSync(folder, { recursive: true });
+  }
+  const environment = { ...process.env, HOME: home };
+  const tools = new OutsideTools({ environment });
+  onTestFinished(() => tools.close());
+  const adapter = new VscodeAdapter({
+    resource: join(root, 'resources/vscode-extension/vantrel-pal-vscode-0.1.0.vsix'),
+    integrationDirectory: join(home, 'own'),
+    homeDirectory: home,
+    platform: 'linux',
+    environment,
+    tools,
+    command,
+    userDataDirectory,
+    extensionsDirectory,
+  });
+  expect(await adapter.invoke('install')).toMatchObject({
+    integration: 'installed',
+    installedExtensionVersion: '0.1.0',
+  });
+  await adapter.invoke('self-test');
+
+  const settings = { 'task.allowAutomaticTasks': 'on', 'security.workspace.trust.enabled': false };
+  writeFileSync(join(userDataDirectory, 'User/settings.json'), JSON.stringify(settings));
+  const runs = { succeeded: 'sleep 1', failed: 'sleep 2; exit 3', cancelled: 'sleep 3; exit 130' };
+  const tasks = Object.entries(runs).map(([label, command]) => {
+    return { label, command, type: 'shell', runOptions: { runOn: 'folderOpen' } };
+  });
+  writeFileSync(join(project, '.vscode/tasks.json'), JSON.stringify({ version: '2.0.0', tasks }));
+
+  const address = await serve(home, ['--user-data-dir', userDataDirectory, '--extensions-dir', extensionsDirectory]);
+  const browser = await Browser.start();
+  onTestFinished(() => browser.close());
+  await browser.open(`${address}/?folder=${project}`);
+  const events = () =>
+    readdirSync(outbox)
+      .filter((name) => name.endsWith('.json'))
+      .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
+      .sort((one, other) => one.sequence - other.sequence);
+  const haveEnded = () => events().filter(({ outcome }) => outcome).length === 3;
+  await until('the ends of all tasks', haveEnded, { patience: 180_000 });
+  expect(events().map(({ type }) => type)).toEqual([
+    'runtime.connected',
+    ...Array(3).fill('task.started'),
+    ...['task.succeeded', 'task.failed', 'task.cancelled'],
+  ]);
+  expect(events()[0]?.source).toMatchObject({ application: 'vscode', extensionVersion: '0.1.0' });
+
+  expect(await adapter.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+}, 300_000);
