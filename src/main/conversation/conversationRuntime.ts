@@ -13,18 +13,21 @@ import {
 import { HistoryStorageController } from './historyStorageController.ts';
 import { openInitialHistory } from './initialHistory.ts';
 import { ConversationService, type ConversationServiceDependencies } from './service.ts';
+import { TemporaryConversations } from './temporaryConversations.ts';
 
 export interface ConversationRuntimeNeeds extends Omit<ConversationServiceDependencies, 'repository' | 'clock'> {
   userDataDirectory: string;
   /** Where the system keeps secrets. */
   storage: SecretStorage;
   setMode: (mode: Exclude<ChatHistoryMode, 'unasked'>) => void;
+  /** Those of earlier runtimes go on. */
+  temporary?: TemporaryConversations;
   clock?: Clock;
 }
 
 /** Opens the history that the user chose and puts the chat on it. */
 export async function createConversationRuntime(given: ConversationRuntimeNeeds): Promise<ConversationRuntimeBundle> {
-  const { getMode, setMode, log, clock = systemClock } = given;
+  const { getMode, setMode, log, clock = systemClock, temporary = new TemporaryConversations() } = given;
   const logError: typeof log.logError = (event, error, details) => log.logError(event, error, details);
   const directory = join(given.userDataDirectory, 'chat');
   const history = {
@@ -35,7 +38,7 @@ export async function createConversationRuntime(given: ConversationRuntimeNeeds)
   };
   const openEncrypted = () => openEncryptedHistory(history);
   const hasEncryptedFiles = () => hasEncryptedHistoryFiles(directory);
-  const initial = await openInitialHistory({ mode: getMode(), openEncrypted, hasEncryptedFiles, logError });
+  const initial = await openInitialHistory({ mode: getMode(), openEncrypted, hasEncryptedFiles, temporary, logError });
   try {
     const service = new ConversationService({ ...given, repository: initial.repository, clock });
     const storage = new HistoryStorageController({
@@ -50,6 +53,7 @@ export async function createConversationRuntime(given: ConversationRuntimeNeeds)
       initialState: initial.state,
       initialEncryptedHandle: initial.encryptedHandle,
       initialSessionArchive: initial.sessionArchive,
+      temporary,
       logError,
     });
     return { service, storage };

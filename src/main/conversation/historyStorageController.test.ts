@@ -7,6 +7,7 @@ import type { ChatHistoryMode } from '../../shared/values.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
 import { createConversationRuntime } from './conversationRuntime.ts';
+import { TemporaryConversations } from './temporaryConversations.ts';
 
 /** A user's computer: what lies in its folders survives a restart of the chat. */
 class Computer {
@@ -17,12 +18,15 @@ class Computer {
   mode: ChatHistoryMode = 'unasked';
   /** The settings cannot be written. */
   isConfigLocked = false;
+  /** Ends with the application. */
+  temporary = new TemporaryConversations();
   chat!: ConversationRuntimeBundle;
 
   async start(): Promise<void> {
     this.chat = await createConversationRuntime({
       userDataDirectory: this.userDataDirectory,
       storage: this.storage,
+      temporary: this.temporary,
       clock: this.clock,
       getMode: () => this.mode,
       setMode: (mode) => {
@@ -42,6 +46,11 @@ class Computer {
   }
 
   async restart(): Promise<void> {
+    this.temporary = new TemporaryConversations();
+    await this.switchOffAndOn();
+  }
+
+  async switchOffAndOn(): Promise<void> {
     this.chat.storage.shutdown();
     await this.start();
   }
@@ -96,13 +105,19 @@ test('what was said before the user chose to save can come along, and is there a
   });
 });
 
-test('a session that is not to be saved is gone with the restart', async () => {
+test('a session that is not to be saved outlives a chat that is switched off, and is gone with the restart', async () => {
   expect(await computer.chat.storage.setMode({ mode: 'session' })).toMatchObject({ ok: true });
   await computer.say('Between us');
   expect(computer.status).toEqual({
     ...{ mode: 'session', state: 'session', archiveState: 'none' },
     ...{ hasSessionHistory: true, savedConversationCount: 0, savedBytes: 0 },
   });
+  const { activeConversationId } = await computer.chat.service.getSnapshot();
+  for (let time = 0; time < 2; time++) await computer.switchOffAndOn();
+  expect(await computer.titles()).toEqual(['Between us']);
+  expect(await computer.chat.service.getSnapshot()).toMatchObject({ activeConversationId });
+  await computer.say('Still here?');
+  expect(await computer.titles()).toEqual(['Between us']);
   await computer.restart();
   expect(await computer.titles()).toEqual([]);
 });

@@ -21,6 +21,7 @@ import type { EncryptedHistoryHandle } from './encryptedHistory.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
 import type { ConversationService } from './service.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
+import type { TemporaryConversations } from './temporaryConversations.ts';
 
 export interface HistoryStorageDependencies {
   service: ConversationService;
@@ -34,6 +35,7 @@ export interface HistoryStorageDependencies {
   initialState: HistoryStorageState;
   initialEncryptedHandle: EncryptedHistoryHandle | null;
   initialSessionArchive: SessionArchiveRepository | null;
+  temporary: Pick<TemporaryConversations, 'leave'>;
   logError: Log['logError'];
 }
 
@@ -138,7 +140,10 @@ export class HistoryStorageController implements HistoryAnswers {
     if (this.#isStopped) return;
     this.#isStopped = true;
     try {
-      this.#service.shutdown();
+      this.#service.shutdown((repository) => {
+        this.#given.temporary.leave(repository);
+        repository.close();
+      });
     } finally {
       this.#forgetKey();
     }

@@ -3,8 +3,8 @@ import type { ChatHistoryMode } from '../../shared/values.ts';
 import type { Log } from '../base/log.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
 import type { EncryptedHistoryHandle } from './encryptedHistory.ts';
-import { MemoryConversationRepository } from './memoryConversationRepository.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
+import type { TemporaryConversations } from './temporaryConversations.ts';
 
 /** What the chat starts with. */
 export interface InitialHistory {
@@ -19,10 +19,11 @@ export async function openInitialHistory(given: {
   mode: ChatHistoryMode;
   openEncrypted: () => Promise<EncryptedHistoryHandle>;
   hasEncryptedFiles: () => boolean;
+  temporary: TemporaryConversations;
   logError: Log['logError'];
 }): Promise<InitialHistory> {
   const { mode, openEncrypted, logError } = given;
-  const session = new MemoryConversationRepository();
+  const session = given.temporary.take();
   const withoutHistory = { repository: session, encryptedHandle: null, sessionArchive: null };
   const isSession = mode === 'session';
   if (mode === 'unasked' || (isSession && !given.hasEncryptedFiles())) return { ...withoutHistory, state: mode };

@@ -145,6 +145,16 @@ export class MemoryConversationRepository implements ConversationRepository {
     return true;
   }
 
+  /** Everything that was said goes on in another one. */
+  moveOut(): MemoryConversationRepository {
+    const next = new MemoryConversationRepository();
+    for (const [id, conversation] of this.#conversations) next.#conversations.set(id, conversation);
+    for (const [id, message] of this.#messages) next.#messages.set(id, message);
+    for (const [key, value] of this.#metadata) next.#metadata.set(key, value);
+    this.close();
+    return next;
+  }
+
   close(): void {
     this.#isClosed = true;
     this.#conversations.clear();

@@ -241,13 +241,14 @@ export class ConversationService implements ChatAnswers {
     return this.#activeRequest?.id === requestId && this.#activeRequest.cancel();
   }
 
-  shutdown(): void {
+  /** `close`: what becomes of the conversations. */
+  shutdown(close = (repository: ConversationRepository) => repository.close()): void {
     if (this.#isStopped) return;
     this.#isStopped = true;
     this.#activeRequest?.interrupt();
     this.#draftConversationId = null;
     this.#journal.close();
-    this.#repository.close();
+    close(this.#repository);
   }
 
   #send(input: string, { source, conversationId, proactivePromptId }: SendTarget): ChatSendResult {

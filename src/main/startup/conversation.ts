@@ -2,6 +2,7 @@ import { ConversationAdapter } from '../conversation/conversationAdapter.ts';
 import { createConversationRuntime } from '../conversation/conversationRuntime.ts';
 import { writePrivateFileAtomic } from '../conversation/markdownExport.ts';
 import { createStreamChat } from '../conversation/providerStream.ts';
+import { TemporaryConversations } from '../conversation/temporaryConversations.ts';
 import { resolveE2ELocalProvider } from '../modelProviders/localProvider.ts';
 import { requireThinkingControlFields } from '../modelProviders/thinkingControl.ts';
 import type { Application } from './application.ts';
@@ -12,10 +13,12 @@ export function connectConversation(application: Application): ConversationAdapt
   const { app, safeStorage } = desktop;
   const localProvider = resolveE2ELocalProvider(run.testSwitches);
 
+  const temporary = new TemporaryConversations();
   return new ConversationAdapter({
     createRuntime: () =>
       createConversationRuntime({
         userDataDirectory: app.getPath('userData'),
+        temporary,
         storage: safeStorage,
         getMode: () => config.getPublicConfig().chatHistoryMode,
         setMode: (mode) => config.setChatHistoryMode(mode),

@@ -6,7 +6,7 @@ import { withoutPlugins } from './platform.ts';
 import { StartSequence } from './startSequence.ts';
 
 /** The chat waits for a password, its channel for the chat, the reminders for nobody. */
-function house(troubles: { connect?: string; setReady?: string } = {}) {
+function house(troubles: { connect?: string; setReady?: string; plugins?: true } = {}) {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const seen: string[] = [];
   const password = Promise.withResolvers<void>();
@@ -32,10 +32,18 @@ function house(troubles: { connect?: string; setReady?: string } = {}) {
   const log = { logInfo: () => {}, logError: (_: string, error: unknown) => void seen.push(String(error)) };
   const sequence = new StartSequence({ log, clock: new ManualClock() });
   const platform = withoutPlugins();
+  if (troubles.plugins) {
+    // They are led to a feature through its plugin, and there is no plugin.
+    platform.connect = () => {};
+    platform.start = async () => {
+      throw new Error('no host');
+    };
+  }
+  const application = { platform } as Application;
   const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
   const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
-  const started = sequence.run([connectFeatures, startFeatures], { platform } as Application);
-  return { seen, password, sequence, started, answering: platform.answering };
+  const started = sequence.run([connectFeatures, startFeatures], application);
+  return { seen, password, sequence, started, answering: platform.answering, application };
 }
 
 test('who waits for a password holds up only those that need it, and ends after them', async () => {
@@ -63,6 +71,18 @@ test('a feature that fails is missing or not ready, and the others come up', asy
   unready.password.resolve();
   await unready.started;
   expect(unready.seen.slice(-2)).toEqual(['Error: conversation is broken', 'setReady wechat']);
+});
+
+test('plugins that cannot be run at all cost nobody a feature', async () => {
+  const { seen, password, started, answering, sequence } = house({ plugins: true });
+  password.resolve();
+  await started;
+  expect(Object.keys(answering)).toEqual(['plugins', 'wechat', 'conversation', 'personalReminders']);
+  expect(seen).toContain('Error: no host');
+  expect(seen.slice(-3).sort()).toEqual(['setReady conversation', 'setReady personalReminders', 'setReady wechat']);
+  seen.length = 0;
+  await sequence.stop();
+  expect(seen).toHaveLength(3);
 });
 
 test('a quit while one of them waits ends the others at once, and nothing more begins', async () => {
