@@ -233,3 +233,20 @@ test('a plugin in a process of its own switches its feature itself, and is reach
   await expect(services.attach('application.vscode')).rejects.toThrow('只有真正迁移的官方应用联动插件可以连接远程桥接');
   await expect(services.attach('system.pet-shell')).rejects.toThrow('不在经过审核的 G8.5 远程清单内');
 });
+
+test('nobody is led to a feature whose plugin was given up meanwhile', async () => {
+  const folder = Promise.withResolvers<void>();
+  const { host, clock, features, stateOf } = platform({
+    nativePet: { answers: { localPackageDirectory: () => '/pets' }, setActive: () => folder.promise },
+  });
+  const state = () => stateOf('native-pet.codex-surfaces')?.state;
+  const started = host.initialize();
+  await expect.poll(state).toBe('activating');
+  clock.advance(2000);
+  await expect.poll(state).toBe('failed');
+  clock.advance(2000);
+  await started;
+  folder.resolve();
+  await new Promise(setImmediate);
+  expect(() => features.nativePet.localPackageDirectory('mossbell')).toThrow('Plugin Host runtime unavailable');
+});

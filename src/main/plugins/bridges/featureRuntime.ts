@@ -42,12 +42,14 @@ export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
     this.#given = given;
   }
 
-  async activate({ manifest, capabilities }: Context): Promise<void> {
+  async activate({ manifest, capabilities, signal }: Context): Promise<void> {
     const { name, bridge, managesFeature = true } = this.#given;
     const { feature } = bridge;
     assertReviewed(manifest, pluginOf(name).id);
     this.#detach();
     if (managesFeature) await this.#switch(capabilities, true);
+    // The host may have given up on this.
+    signal.throwIfAborted();
 
     // A feature may wait for its user or for its turn. Nobody is led to it before it can answer.
     const provider = this.#provider(capabilities);
