@@ -28,7 +28,7 @@ async function serve(home: string, profile: string[]): Promise<string> {
   return until('VS Code', () => /http:\/\/127\.0\.0\.1:\d+/.exec(said)?.[0]);
 }
 
-test('the real VS Code takes the extension, which tells how tasks end, and gives it back', async () => {
+test('the real VS Code takes the extension, which tells of tasks and debugging, and gives it back', async () => {
   const home = mkdtempSync(join(tmpdir(), 'vscode-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const outbox = join(home, '.vantrel-pal/application-runtime-outbox');
@@ -64,23 +64,32 @@ test('the real VS Code takes the extension, which tells how tasks end, and gives
   const tasks = Object.entries(runs).map(([label, command]) => {
     return { label, command, type: 'shell', runOptions: { runOn: 'folderOpen' } };
   });
+  const program = { name: 'program', type: 'node', request: 'launch', program: join(project, 'program.js') };
+  writeFileSync(join(project, 'program.js'), 'setTimeout(() => {}, 500)');
+  writeFileSync(join(project, '.vscode/launch.json'), JSON.stringify({ version: '0.2.0', configurations: [program] }));
   writeFileSync(join(project, '.vscode/tasks.json'), JSON.stringify({ version: '2.0.0', tasks }));
 
   const address = await serve(home, ['--user-data-dir', userDataDirectory, '--extensions-dir', extensionsDirectory]);
   const browser = await Browser.start();
   onTestFinished(() => browser.close());
-  await browser.open(`${address}/?folder=${project}`);
+  const page = await browser.open(`${address}/?folder=${project}`);
   const events = () =>
     readdirSync(outbox)
       .filter((name) => name.endsWith('.json'))
       .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
+      .filter(({ type }) => type !== 'runtime.heartbeat')
       .sort((one, other) => one.sequence - other.sequence);
   const haveEnded = () => events().filter(({ outcome }) => outcome).length === 3;
   await until('the ends of all tasks', haveEnded, { patience: 180_000 });
+  // Its debugger makes a session of its own for each process.
+  const key = { key: 'F5', code: 'F5', windowsVirtualKeyCode: 116 };
+  for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
+  await until('the end of debugging', () => events().at(-1)?.type === 'debug.ended', { patience: 90_000 });
   expect(events().map(({ type }) => type)).toEqual([
     'runtime.connected',
     ...Array(3).fill('task.started'),
     ...['task.succeeded', 'task.failed', 'task.cancelled'],
+    ...['debug.started', 'debug.ended'],
   ]);
   expect(events()[0]?.source).toMatchObject({ application: 'vscode', extensionVersion: '0.1.0' });
 
