@@ -16,6 +16,7 @@ import { EventWriter, newEventId } from '../src/main/applicationRuntime/eventWri
 import {
   type ApplicationActionResult,
   type ApplicationRuntimeId,
+  type ApplicationRuntimeOverview,
   applicationRuntimeIds,
 } from '../src/shared/applicationRuntime.ts';
 import { makeIde } from './fakes/ide.ts';
@@ -67,6 +68,29 @@ test('a task fails in the editor: the pet takes part in it, and the open setting
   await editor.end();
   await settings.see('实例 · 未见运行实例');
   await until('the outbox to be empty', () => readdirSync(outboxOf(pet)).length === 0);
+});
+
+test('an application that is switched off is heard no more, and the others are', async () => {
+  const pet = await startPet();
+  const settings = await openLinking(pet, 'Visual Studio Code Linking', 'Obsidian Linking');
+  const [editor, notes] = [openApplication(pet, 'vscode'), openApplication(pet, 'obsidian')];
+  await settings.see('Instance · Instance online');
+  await settings.see('Plugin instance · Plugin online');
+  await turn(settings, 'off', 'Visual Studio Code Linking');
+  await settings.miss('VS Code real integration status');
+  editor.report('task.started', newEventId());
+  notes.report('note.created');
+  await until('the note to be heard', async () => {
+    const { activitySignal } = await settings.evaluate<ApplicationRuntimeOverview>(
+      'api.getApplicationRuntimeOverview()',
+    );
+    return activitySignal?.eventType === 'note.created';
+  });
+  await turn(settings, 'on', 'Visual Studio Code Linking');
+  editor.report('task.started', newEventId());
+  await settings.see('Active task/debug · 1');
+  await editor.end();
+  await notes.end();
 });
 
 test('where no application is, every button has an answer', async () => {

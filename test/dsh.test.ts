@@ -3,6 +3,7 @@ import type { AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import { prepareDsh } from './harness/dshWeb.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { startPet } from './harness/pet.ts';
+import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
 
 test('both pets follow DeepSeek Harness, greet each other, and know when the other one has gone', async () => {
@@ -12,6 +13,9 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   await settings.click('Plugin Center');
+  // The small pet in the page needs only their pictures.
+  await settings.click('Native Pets');
+  await turn(settings, 'off', 'Codex Native Pets');
   await settings.click('Agent Linking');
   await settings.click('Install integration');
   await settings.click('Run local self-test');

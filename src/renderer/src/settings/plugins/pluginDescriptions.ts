@@ -88,7 +88,7 @@ export const pluginDescriptions: Readonly<Record<string, Readonly<Record<Languag
   },
   'native-pet.codex-surfaces': {
     zh: '把你选的角色装进 ChatGPT App 和 Codex CLI。原来的宠物会先备份，可以恢复；装好后由你亲眼确认。',
-    en: 'Puts the character of your choice into the ChatGPT app and the Codex CLI. The pet that was there is backed up and can come back, and you confirm what you see.',
+    en: 'Puts the character of your choice into the ChatGPT app and the Codex CLI. The pet that was there is backed up and can come back. You then confirm that you see yours.',
   },
   'integration.native-pet': {
     zh: '把两个角色带进 ChatGPT App、Codex CLI 和网页版。',

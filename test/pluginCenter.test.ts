@@ -1,0 +1,122 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startFakeProvider } from './fakes/provider.ts';
+import { reachFor, stateOf, untilAtRest } from './harness/livingPet.ts';
+import { OtherTime } from './harness/otherTime.ts';
+import { type Pet, startPet } from './harness/pet.ts';
+import { turn } from './harness/pluginCenter.ts';
+import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
+
+async function openCenter(pet: Pet): Promise<AppWindow> {
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.click('Plugin Center');
+  await settings.click('Built-in Features');
+  return settings;
+}
+
+/** A pet whose time can pass, and a model to chat with. */
+async function startChatty() {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const time = new OtherTime();
+  const pet = await startPet({ environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
+  return { pet, time, provider };
+}
+
+const launcher = { css: '.dock-launcher' };
+async function say(pet: Pet, page: AppWindow, text: string): Promise<void> {
+  await page.click(launcher);
+  await page.fill({ css: '.dock input' }, text);
+  await pet.hand.key('Return');
+}
+
+test('chat that is off is gone from every window and reminders still come; on again, it is back in the open ones', async () => {
+  const { pet, time, provider } = await startChatty();
+  let page = await pet.window('pet');
+  await page.see(launcher);
+  let settings = await openCenter(pet);
+  // WeChat answers through it.
+  await settings.see('Another running plugin depends on this feature. Remove that dependency before disabling it.');
+  await turn(settings, 'off', 'WeChat Experiment');
+  await settings.miss('WeChat Chat');
+  await turn(settings, 'off', 'Conversation Center');
+  await page.miss(launcher);
+
+  expect(await pet.quit()).toBe(0);
+  await pet.start();
+  await pet.hush();
+  page = await pet.window('pet');
+  await page.miss(launcher);
+  settings = await openCenter(pet);
+  await settings.click('My Reminders');
+  await settings.click('Add reminder');
+  await settings.fill({ css: '[name="text"]' }, 'Water the plants');
+  await settings.click('Create reminder');
+  await settings.miss('Create reminder');
+  time.pass(31 * 60_000);
+  await page.see('Water the plants');
+  await page.click('Done');
+
+  await settings.click('Chat & History');
+  await settings.see('Chat is off');
+  await settings.click('Open Plugin Center');
+  await settings.click('Built-in Features');
+  await turn(settings, 'on', 'Conversation Center');
+  await settings.click('Chat & History');
+  await settings.see('Local Chat History');
+  provider.reply = { text: ['Here I am'] };
+  await say(pet, page, 'Hello?');
+  await page.see('Here I am');
+});
+
+test('without reminders and check-ins the pet chats and answers taps, and reminds again when asked to', async () => {
+  const { pet, provider } = await startChatty();
+  const page = await pet.window('pet');
+  const settings = await openCenter(pet);
+  await turn(settings, 'off', 'Personal Reminders');
+  await turn(settings, 'off', 'Proactive Companion');
+  await settings.miss('My Reminders');
+  await settings.miss('Daily Check-ins');
+
+  const wish = 'remind me in 30 minutes to rest';
+  provider.reply = { text: ['I would love to'] };
+  await say(pet, page, wish);
+  await page.see('I would love to');
+  expect(provider.requests.at(-1)?.body.messages.at(-1)?.content).toBe(wish);
+  await page.click({ css: '.bubble-close' });
+  await page.miss('I would love to');
+  await page.click({ css: '.pet-drag' });
+  await page.see({ css: '.bubble' });
+
+  await turn(settings, 'on', 'Personal Reminders');
+  await settings.see('My Reminders');
+  await say(pet, page, wish);
+  await page.see('Confirm reminder');
+});
+
+test('a pet whose games are switched off is only carried, and plays again as soon as they are back', async () => {
+  const pet = await startPet();
+  const page = await pet.window('pet');
+  const settings = await openCenter(pet);
+  /** What the pet does while it is held for longer than a game needs to begin. */
+  const hold = async () => {
+    await reachFor(pet, page);
+    await pet.hand.press('middle');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    const { longPressMode = 'idle' } = await stateOf(page);
+    await pet.hand.release('middle');
+    await untilAtRest(page);
+    return longPressMode;
+  };
+  await turn(settings, 'off', 'Interaction Packs');
+  expect(await hold()).toBe('idle');
+  // Opened anew, the window finds nobody who knows whether the games are wanted.
+  await settings.evaluate('void setTimeout(() => location.reload())');
+  await settings.see('Plugin not enabled');
+  await settings.click('Enable Interaction Packs');
+  await settings.see('Hold and shake');
+  // Its own switch says what holds now, not what held while the plugin was off.
+  await until('the switch', () => settings.evaluate(`document.querySelector('#settings-panel-pet .switch').checked`));
+  expect(await hold()).not.toBe('idle');
+});
