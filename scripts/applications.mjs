@@ -39,8 +39,8 @@ function fetchVscode(folder) {
   writeFileSync(join(vscode, 'package.json'), JSON.stringify(manifest));
   install(vscode, '--omit=dev', '--legacy-peer-deps');
   // Waits for the network before any other extension may start.
-  rmSync(join(vscode, 'extensions/github'), { recursive: true });
-  const start = `exec '${process.execPath}' '${join(server, 'out/node/entry.js')}' "$@"`;
+  rmSync(join(vscode, 'extensions/github'), { recursive: true, force: true });
+  const start = `exec node '${join(server, 'out/node/entry.js')}' "$@"`;
   writeFileSync(command, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
   return command;
 }

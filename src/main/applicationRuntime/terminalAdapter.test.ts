@@ -56,6 +56,12 @@ const eventsOf = (): ApplicationRuntimeEvent[] =>
     .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
     .sort((one, other) => one.sequence - other.sequence);
 
+/** Half a minute from one heartbeat to the next is long for a test. */
+function quicken(kind: ShellKind): void {
+  const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
+  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
+}
+
 /** What each kind of shell understands, and what would break a careless hook. */
 const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
   zsh: [
@@ -80,9 +86,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
     installedExtensionVersion: '0.1.0',
   });
   await adapter.invoke('self-test');
-  // Half a minute is long for a test.
-  const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
-  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
+  quicken(kind);
 
   const status = kind === 'fish' ? '$status' : '$?';
   const said = await type(
@@ -122,8 +126,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
 test('a shell that is killed, another beside it, and one whose user has set a DEBUG trap', async () => {
   write('.bashrc', `PROMPT_COMMAND='[ -z "$OWN" ] || trap "true mine" DEBUG'`);
   await adapterFor('bash').invoke('install');
-  const script = join(home, '.vantrel-pal/shell-integration-v1/vantrel-pal.bash');
-  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
+  quicken('bash');
   const [, , said] = await Promise.all([
     type('bash', 'kill -9 $$'),
     type('bash', 'sleep 0.1', 'exit'),
@@ -133,6 +136,25 @@ test('a shell that is killed, another beside it, and one whose user has set a DE
   const perInstance = () => Object.values(Object.groupBy(eventsOf(), ({ source }) => source.instanceId));
   await vi.waitFor(() => {
     expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(3).fill('runtime.disconnected'));
+  }, 20_000);
+});
+
+test('a shell has ended when another goes on in its process', async () => {
+  for (const kind of shellKinds) {
+    await adapterFor(kind).invoke('install');
+    quicken(kind);
+  }
+  await Promise.all(shellKinds.map((kind) => type(kind, `exec ${kind} -i`, 'sleep 4', 'exit')));
+  await vi.waitFor(() => {
+    const ends = eventsOf().filter(({ type }) => type === 'runtime.disconnected');
+    for (const kind of shellKinds) {
+      const [first = 0, second = 0, ...more] = ends
+        .filter(({ source }) => source.hostVersion.startsWith(kind))
+        .map(({ occurredAt }) => Date.parse(occurredAt))
+        .sort();
+      expect(second - first, kind).toBeGreaterThan(1000);
+      expect(more).toEqual([]);
+    }
   }, 20_000);
 });
 
