@@ -13,7 +13,17 @@ type Handler = (sender: Sender, ...args: unknown[]) => unknown;
  * Answers every call of the table. No message reaches a handler before its
  * sender and then each argument has been checked.
  */
-export function registerIpcHandlers(given: { ipc: Ipc; senderOf: SenderOf; handlers: HandlersOf<Channels> }): void {
+export function registerIpcHandlers(given: {
+  ipc: Ipc;
+  senderOf: SenderOf;
+  handlers: HandlersOf<Channels>;
+  /** Until then the pages wait for their answers. */
+  ready?: Promise<void>;
+}): void {
+  let isReady = !given.ready;
+  void given.ready?.then(() => {
+    isReady = true;
+  });
   // The types of `handlers` come from the same rows as the schemas that its arguments pass here.
   const handlers = new Map(Object.entries(given.handlers) as [string, Handler][]);
 
@@ -26,7 +36,10 @@ export function registerIpcHandlers(given: { ipc: Ipc; senderOf: SenderOf; handl
     const handler = handlers.get(channel);
     if (row.kind === 'push' || !handler) continue;
     if (row.kind === 'request') {
-      given.ipc.handle(channel, (event, ...args) => handler(...checked(row, event, args)));
+      given.ipc.handle(channel, (event, ...args) => {
+        const call = checked(row, event, args);
+        return isReady ? handler(...call) : given.ready?.then(() => handler(...call));
+      });
       continue;
     }
     given.ipc.on(channel, (event, ...args) => {
@@ -37,7 +50,8 @@ export function registerIpcHandlers(given: { ipc: Ipc; senderOf: SenderOf; handl
         // Nobody waits for an answer, and no page may fill the log.
         return;
       }
-      handler(...call);
+      if (isReady) handler(...call);
+      else void given.ready?.then(() => handler(...call));
     });
   }
 }

@@ -13,14 +13,14 @@ import { assertThinkingModelSupported } from '../modelProviders/thinkingControl.
 import type { Application } from './application.ts';
 import type { StartStep } from './startSequence.ts';
 
-/** From here on the pages can call main. */
+/** From here on the pages can call main. What they ask waits until all features are connected. */
 export const answerWindows: StartStep<Application> = (application) => {
-  const { desktop, log, config, windows, push, framedWindows, pet, features, getLanguage } = application;
+  const { desktop, log, config, windows, framedWindows, pet, push, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
-  forwardFeatureEvents(features, push);
   registerIpcHandlers({
     ipc: desktop.ipc,
     senderOf: (event) => windows.senderOf(event),
+    ready: application.connected.promise,
     handlers: {
       ...passedCalls(features),
       ...configCalls({
@@ -58,4 +58,10 @@ export const answerWindows: StartStep<Application> = (application) => {
       ...updateCalls({ app: desktop.app, updater: application.updater }),
     },
   });
+};
+
+/** Nothing that a feature reports gets lost between a page's first question and its answer. */
+export const letPagesIn: StartStep<Application> = ({ features, push, connected }) => {
+  forwardFeatureEvents(features, push);
+  connected.resolve();
 };

@@ -84,6 +84,8 @@ export function composeApplication(given: {
     pet,
     updater,
     platform,
+    /** All features can be asked, whether they run yet or not. */
+    connected: Promise.withResolvers<void>(),
     features: createFeatureHandles(platform.answering),
   };
 }

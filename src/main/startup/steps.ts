@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { together } from '../../shared/emitter.ts';
 import { PluginAssetProtocolHandler, pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { TrayMenu } from '../menus/trayMenu.ts';
-import { answerWindows } from './answerWindows.ts';
+import { answerWindows, letPagesIn } from './answerWindows.ts';
 import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
@@ -74,9 +74,11 @@ export function startSteps(sequence: StartSequence): StartStep<Application>[] {
   return [
     findTheWayOut,
     serveCharacterImages,
-    connectFeatures,
     answerWindows,
+    // Its page takes longer to load than the features to connect.
     showPet,
+    connectFeatures,
+    letPagesIn,
     putPetDownForSleep,
     showTray,
     lookForUpdates,
