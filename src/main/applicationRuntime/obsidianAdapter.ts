@@ -19,7 +19,11 @@ const pluginFileLimit = 256 * 1024;
 const selectionLimit = 8 * 1024;
 const oldestMajorVersion = 1;
 
-const Manifest = z.object({ id: z.literal(pluginId), version: z.string(), isDesktopOnly: z.literal(true) });
+export const obsidianManifest = z.object({
+  id: z.literal(pluginId),
+  version: z.string(),
+  isDesktopOnly: z.literal(true),
+});
 const ObsidianVaultSelection = z.strictObject({
   schemaVersion: z.literal(1),
   vault: z.string().refine((path) => isAbsolute(path)),
@@ -119,7 +123,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
       this.#files.readBoundedFile(join(folder, name), pluginFileLimit),
     );
     const manifest = contents[obsidianPluginFiles.indexOf('manifest.json')]!.toString('utf8');
-    return { version: parseJson(manifest, Manifest, 'Obsidian plugin manifest is invalid').version, contents };
+    return { version: parseJson(manifest, obsidianManifest, 'Obsidian plugin manifest is invalid').version, contents };
   }
 
   #isOurs(folder: string): boolean {

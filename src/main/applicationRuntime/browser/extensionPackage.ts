@@ -19,12 +19,19 @@ export const browserExtensionFiles: readonly string[] = [
 ];
 const fileLimit = 262_144;
 
-const permissions = ['alarms', 'downloads', 'nativeMessaging', 'scripting', 'storage'];
+const sameMembers = (some: readonly string[], others: readonly string[]) =>
+  JSON.stringify([...some].sort()) === JSON.stringify([...others].sort());
+
+/** In any order. */
+export const exactly = (members: readonly string[]) =>
+  z.array(z.string()).refine((given) => sameMembers(given, members));
+export const browserPermissions = exactly(['alarms', 'downloads', 'nativeMessaging', 'scripting', 'storage']);
+
 const ManifestSchema = z.object({
   manifest_version: z.literal(3),
   version: z.literal(browserIntegrationVersion),
   minimum_chrome_version: z.literal('120'),
-  permissions: z.array(z.string()).refine((given) => sameMembers(given, permissions)),
+  permissions: browserPermissions,
 });
 
 /** What would tell the extension more than it has to know, and where it must not stand. */
@@ -43,9 +50,6 @@ const forbiddenMetadata = [
   '.mime',
 ];
 const forbiddenContent = ['location', 'document.', 'innerText', 'textContent', 'title', 'referrer'];
-
-const sameMembers = (some: readonly string[], others: readonly string[]) =>
-  JSON.stringify([...some].sort()) === JSON.stringify([...others].sort());
 
 function refuse(text: string, words: readonly string[], complaint: string): void {
   const found = words.find((word) => text.includes(word));

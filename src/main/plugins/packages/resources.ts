@@ -1,4 +1,5 @@
 import { characterImageResourcePaths, isCharacterImagePlugin } from '../../../shared/characterResources/assets.ts';
+import { pluginOwnershipCatalog } from '../base/ownership.ts';
 
 /** The files that a packed plugin brings for the application: these and no others. */
 
@@ -75,6 +76,13 @@ export const applicationResourceSpecs: readonly ApplicationResourceSpec[] = [
     maxFileBytes: 256 * kilobyte,
   },
 ];
+
+export const isReviewedApplicationPlugin = (pluginId: string): boolean =>
+  applicationResourceSpecs.some((spec) => spec.pluginId === pluginId);
+
+/** The features and agents that left the application last. */
+export const isReviewedFeaturePlugin = (pluginId: string): boolean =>
+  pluginOwnershipCatalog.some(({ id, stage }) => id === pluginId && stage === 'g8.5');
 
 /** What the pet can say before anything newer has come, and the keys for that. */
 export const featureContentResourceFiles: readonly string[] = [
