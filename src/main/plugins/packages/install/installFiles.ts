@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs';
-import { lstat, readdir, readFile } from 'node:fs/promises';
+import { lstatSync, readdirSync, readFileSync, type Stats } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import type { z } from 'zod';
 import { canonicalizeJcs, parseCanonicalJson } from '../../../base/canonicalJson.ts';
@@ -9,6 +9,8 @@ import { type PluginPackageFile, pluginPackageLimits } from '../packageFormat.ts
 import { type PluginInstallCode, PluginInstallV1Error } from './installFormat.ts';
 
 const maxStateBytes = 128 * 1024;
+/** Takes less time to read than to wait for. */
+const biteBytes = 64 * 1024;
 
 export const isSameJson = (a: unknown, b: unknown) => canonicalizeJcs(a) === canonicalizeJcs(b);
 
@@ -81,17 +83,17 @@ export async function readInstalledPackageFiles(folder: string): Promise<PluginP
   const { maxFiles, maxFileBytes, maxTotalBytes } = pluginPackageLimits;
   const files: PluginPackageFile[] = [];
   let total = 0;
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (entry.isDirectory()) continue;
     const file = join(entry.parentPath, entry.name);
     const path = relative(folder, file).replaceAll(sep, '/');
     const invalid = (message: string) => new PluginInstallV1Error('INSTALLED_STATE_INVALID', message, { path: file });
     if (!entry.isFile()) throw invalid(`已安装插件包含非普通文件：${path}`);
     if (files.length === maxFiles) throw invalid('已安装插件文件数量超过上限');
-    const { size } = await lstat(file);
+    const { size } = lstatSync(file);
     total += size;
     if (size > maxFileBytes || total > maxTotalBytes) throw invalid('已安装插件文件大小超过上限');
-    files.push({ path, bytes: await readFile(file) });
+    files.push({ path, bytes: size > biteBytes ? await readFile(file) : readFileSync(file) });
   }
   return files;
 }

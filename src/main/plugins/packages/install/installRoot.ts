@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PatientDisk } from '../../../base/disk.ts';
 import type { Log } from '../../../base/log.ts';
@@ -65,7 +65,7 @@ export class InstallRoot {
 
   async #recoverAll(): Promise<ReadonlyMap<string, Recovered>> {
     const installed = new Map<string, Recovered>();
-    for (const entry of await readdir(this.#plugins, { withFileTypes: true })) {
+    for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
       if (!entry.isDirectory() || !dottedNamePattern.test(entry.name)) {
         const path = join(this.#plugins, entry.name);
         const stranger = new PluginInstallV1Error(
@@ -85,7 +85,7 @@ export class InstallRoot {
   async #removeUninstalled(): Promise<void> {
     const { rootDirectory, disk, log } = this.#given;
     try {
-      const names = (await readdir(rootDirectory)).filter((name) => uninstalled.test(name));
+      const names = readdirSync(rootDirectory).filter((name) => uninstalled.test(name));
       if (!names.length) return;
       // After a power cut a plugin must not be back in its place with half of its files.
       await disk.flushFolder(this.#plugins);

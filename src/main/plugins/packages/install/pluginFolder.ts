@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { deepFreeze } from '../../../../shared/json.ts';
 import { canonicalizeJcs } from '../../../base/canonicalJson.ts';
@@ -65,7 +65,7 @@ export class PluginFolder {
     const state = readCanonicalStateFile(join(this.#path, 'state.json'), installStateSchema, code);
     const outcome = journal ? this.#judge(journal, state) : 'clean';
     const snapshot = state && (await this.#readSnapshot(state));
-    const leftovers = await this.#findLeftovers(state);
+    const leftovers = this.#findLeftovers(state);
     if (!state) {
       await this.#disk.removeFolder(this.#path);
       await this.#disk.flushFolder(dirname(this.#path));
@@ -148,11 +148,11 @@ export class PluginFolder {
   }
 
   /** Whatever could be somebody else's stops everything, before anything is removed. */
-  async #findLeftovers(state: PluginInstallState | null): Promise<string[]> {
-    const names = (await readdir(this.#path)).filter((name) => !isExpected(name));
+  #findLeftovers(state: PluginInstallState | null): string[] {
+    const names = readdirSync(this.#path).filter((name) => !isExpected(name));
     const stranger = names.find((name) => !transient.test(name));
     if (stranger) throw this.#invalid(`插件安装目录包含未知条目：${stranger}`, stranger);
-    const versions = await readdir(this.#versions, { withFileTypes: true });
+    const versions = readdirSync(this.#versions, { withFileTypes: true });
     const odd = versions.find((entry) => !entry.isDirectory() || !uuidV4Pattern.test(entry.name));
     if (odd) throw this.#invalid(`插件versions目录包含未知条目：${odd.name}`, 'versions', odd.name);
     const kept = [state?.currentInstallId, state?.previousInstallId];

@@ -1,0 +1,129 @@
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { FirstPartyRemoteDistributionError, type PluginCatalogEntry } from './catalog.ts';
+
+/** How the server of the plugins is asked. Whatever it answers, it costs no more time, memory or disk than it may. */
+
+const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
+  new FirstPartyRemoteDistributionError(...said);
+
+export class DistributionServer {
+  readonly #fetch: typeof globalThis.fetch;
+  readonly #timeoutMs: number;
+
+  constructor(given: { fetch: typeof globalThis.fetch; timeoutMs: number }) {
+    this.#fetch = given.fetch;
+    this.#timeoutMs = given.timeoutMs;
+  }
+
+  /** The time limit counts until the last byte has come. */
+  async request(url: string, limit: number, pluginId: string | null = null): Promise<Response> {
+    const response = await this.#ask(url, pluginId);
+    try {
+      if (!response.ok) throw refusal('HTTP_ERROR', pluginId, `官方插件分发 HTTP ${response.status}`);
+      if (response.redirected || (response.url && response.url !== url)) {
+        throw refusal('RESPONSE_ORIGIN_MISMATCH', pluginId, '官方插件分发响应来源不匹配');
+      }
+      readContentLength(response, limit, pluginId);
+      return response;
+    } catch (error) {
+      await cancel(response);
+      throw error;
+    }
+  }
+
+  async requestBytes(url: string, limit: number): Promise<Buffer> {
+    const response = await this.request(url, limit);
+    if (!response.body) throw refusal('RESPONSE_SIZE_MISMATCH', null, '官方分发响应缺少内容');
+    const chunks: Uint8Array[] = [];
+    let length = 0;
+    try {
+      // Leaving the loop ends the answer.
+      for await (const chunk of response.body) {
+        length += chunk.length;
+        if (length > limit) throw refusal('RESPONSE_TOO_LARGE', null, '官方分发响应超过大小上限');
+        chunks.push(chunk);
+      }
+    } catch (error) {
+      if (error instanceof FirstPartyRemoteDistributionError) throw error;
+      throw refusal('DOWNLOAD_FAILED', null, '读取官方插件目录失败', error);
+    }
+    if (!length) throw refusal('RESPONSE_SIZE_MISMATCH', null, '官方分发响应内容为空');
+    if ((readContentLength(response, limit, null) ?? length) !== length) {
+      throw refusal('RESPONSE_SIZE_MISMATCH', null, '官方分发响应大小与声明不一致');
+    }
+    return Buffer.concat(chunks);
+  }
+
+  async #ask(url: string, pluginId: string | null): Promise<Response> {
+    try {
+      return await this.#fetch(url, {
+        redirect: 'error',
+        credentials: 'omit',
+        signal: AbortSignal.timeout(this.#timeoutMs),
+        // What was packed for the journey comes out with another size than the one that was announced.
+        headers: { 'Cache-Control': 'no-store', 'Accept-Encoding': 'identity' },
+      });
+    } catch (error) {
+      throw refusal('DOWNLOAD_FAILED', pluginId, '官方插件分发网络请求失败', error);
+    }
+  }
+}
+
+/** None when the server did not say. */
+export function readContentLength(response: Response, limit: number, pluginId: string | null): number | null {
+  const text = response.headers.get('content-length');
+  if (text === null) return null;
+  if (!/^(0|[1-9]\d*)$/.test(text)) {
+    throw refusal('RESPONSE_SIZE_MISMATCH', pluginId, '官方插件分发 Content-Length 格式无效');
+  }
+  const length = Number(text);
+  if (length <= limit && Number.isSafeInteger(length)) return length;
+  throw refusal('RESPONSE_TOO_LARGE', pluginId, '官方插件分发响应超过允许大小');
+}
+
+/** Writes the answer into a new file, as far as it is what the catalog promises. */
+export async function writeVerifiedArchive(
+  response: Response,
+  path: string,
+  { manifest: { id }, artifact }: PluginCatalogEntry,
+): Promise<void> {
+  try {
+    if ((readContentLength(response, artifact.bytes, id) ?? artifact.bytes) !== artifact.bytes) {
+      throw refusal('RESPONSE_SIZE_MISMATCH', id, '插件包声明大小与官方目录不一致');
+    }
+    if (!response.body) throw refusal('RESPONSE_SIZE_MISMATCH', id, '插件包响应缺少内容');
+    const file = createWriteStream(path, { flags: 'wx', mode: 0o600, flush: true });
+    await pipeline(response.body, (chunks: AsyncIterable<Uint8Array>) => asPromised(chunks, id, artifact), file);
+  } catch (error) {
+    await cancel(response);
+    if (error instanceof FirstPartyRemoteDistributionError) throw error;
+    throw refusal('DOWNLOAD_FAILED', id, '下载或保存官方插件包失败', error);
+  }
+}
+
+/** Lets through what the catalog promises, and fails when it is anything else. */
+async function* asPromised(
+  chunks: AsyncIterable<Uint8Array>,
+  pluginId: string,
+  { bytes, sha256 }: PluginCatalogEntry['artifact'],
+): AsyncGenerator<Uint8Array> {
+  const digest = createHash('sha256');
+  let length = 0;
+  for await (const chunk of chunks) {
+    length += chunk.length;
+    if (length > bytes) throw refusal('RESPONSE_TOO_LARGE', pluginId, '插件包下载内容超过官方声明大小');
+    digest.update(chunk);
+    yield chunk;
+  }
+  if (length !== bytes) throw refusal('RESPONSE_SIZE_MISMATCH', pluginId, '插件包下载大小与官方目录不一致');
+  if (digest.digest('hex') !== sha256) {
+    throw refusal('HASH_MISMATCH', pluginId, '插件包 SHA-256 与已验签目录不一致');
+  }
+}
+
+/** An answer that nobody wants any more must not go on coming. */
+async function cancel({ body }: Response): Promise<void> {
+  if (body && !body.locked) await body.cancel().catch(() => {});
+}

@@ -1,0 +1,50 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** A web server on loopback that offers packed plugins, and behaves as badly as a test wants. */
+export interface FakePluginSite {
+  /** As the settings of the application name a server. */
+  readonly host: string;
+  /** A file for `NODE_EXTRA_CA_CERTS`: whoever has it believes that this is the server. */
+  readonly certificate: string;
+  /** What it offers. */
+  folder: string;
+  /** Answers in place of the server, which would have sent the content. */
+  misbehave: ((response: ServerResponse, content: Buffer) => unknown) | undefined;
+  close(): void;
+}
+
+const prefix = '/updates/plugins/v1/';
+
+export async function startPluginSite(): Promise<FakePluginSite> {
+  const keys = mkdtempSync(join(tmpdir(), 'plugin-site-keys-'));
+  const [key, certificate] = [join(keys, 'key.pem'), join(keys, 'certificate.pem')];
+  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost'];
+  const request = ['req', '-x509', '-newkey', 'ed25519', '-nodes', '-days', '2', ...subject];
+  execFileSync('openssl', [...request, '-keyout', key, '-out', certificate], { stdio: 'pipe' });
+  const identity = { key: readFileSync(key), cert: readFileSync(certificate) };
+  const server = createServer(identity, ({ url = '' }, response) => {
+    const path = join(site.folder, url.replace(prefix, ''));
+    if (!existsSync(path)) response.writeHead(404).end();
+    else if (site.misbehave) site.misbehave(response, readFileSync(path));
+    else response.end(readFileSync(path));
+  });
+  await new Promise<void>((resolve) => server.listen(0, 'localhost', resolve));
+  const site: FakePluginSite = {
+    host: `localhost:${(server.address() as AddressInfo).port}`,
+    certificate,
+    folder: keys,
+    misbehave: undefined,
+    close() {
+      server.close();
+      server.closeAllConnections();
+      rmSync(keys, { recursive: true });
+    },
+  };
+  return site;
+}
