@@ -3,7 +3,7 @@ import type { PluginNotice } from './accessCenter.ts';
 
 /** Tells how an action went, beside the button that began it. */
 export const NoticeLine = ({ notice, language }: { notice: PluginNotice | null; language: Language }) => (
-  <p role="status" className={notice ? `notice ${notice.hasFailed ? 'fair' : ''}`.trimEnd() : undefined}>
+  <p role="status" className={notice?.hasFailed ? 'notice fair' : undefined}>
     {notice?.text(language)}
   </p>
 );
