@@ -7,10 +7,10 @@ import { TerminalAdapter } from '../../src/main/applicationRuntime/terminalAdapt
 import { OutsideTools } from '../../src/main/base/outsideTools.ts';
 import type { FeatureFigure } from '../figure.ts';
 
-const commands = 200;
-
 /** How long each of many commands takes, without the start of the shell. */
 async function timeOfCommand(kind: ShellKind, home: string): Promise<number> {
+  // fish takes a hundred times as long for one.
+  const commands = kind === 'fish' ? 200 : 2000;
   const timeOf = async (count: number) => {
     const begun = performance.now();
     await typeInto(kind, home, [...Array(count).fill('true'), 'exit']);
