@@ -60,7 +60,12 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
 
   const settings = { 'task.allowAutomaticTasks': 'on', 'security.workspace.trust.enabled': false };
   writeFileSync(join(userDataDirectory, 'User/settings.json'), JSON.stringify(settings));
-  const runs = { succeeded: 'sleep 1', failed: 'sleep 2; exit 3', cancelled: 'sleep 3; exit 130' };
+  const runs = {
+    succeeded: 'sleep 1',
+    failed: 'sleep 4; exit 3',
+    cancelled: 'sleep 7; exit 130',
+    stopped: 'sleep 600',
+  };
   const tasks = Object.entries(runs).map(([label, command]) => {
     return { label, command, type: 'shell', runOptions: { runOn: 'folderOpen' } };
   });
@@ -79,16 +84,28 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
       .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
       .filter(({ type }) => type !== 'runtime.heartbeat')
       .sort((one, other) => one.sequence - other.sequence);
-  const haveEnded = () => events().filter(({ outcome }) => outcome).length === 3;
-  await until('the ends of all tasks', haveEnded, { patience: 180_000 });
+  const haveEnded = (count: number) => events().filter(({ outcome }) => outcome).length === count;
+  await until('the ends of three tasks', () => haveEnded(3), { patience: 180_000 });
+  const press = async (number: number) => {
+    const key = { key: `F${number}`, code: `F${number}`, windowsVirtualKeyCode: 111 + number };
+    for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
+  };
+  const see = (what: string, expression: string) => until(what, () => page.evaluate<boolean>(expression));
+  await press(1);
+  await see('the commands', `!!document.activeElement?.closest('.quick-input-widget')`);
+  await page.type('Tasks: Terminate Task');
+  for (const choice of ['Tasks: Terminate Task', 'stopped']) {
+    await see(choice, `!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
+    await page.pressEnter();
+  }
+  await until('the end of the task that was stopped', () => haveEnded(4));
   // Its debugger makes a session of its own for each process.
-  const key = { key: 'F5', code: 'F5', windowsVirtualKeyCode: 116 };
-  for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
+  await press(5);
   await until('the end of debugging', () => events().at(-1)?.type === 'debug.ended', { patience: 90_000 });
   expect(events().map(({ type }) => type)).toEqual([
     'runtime.connected',
-    ...Array(3).fill('task.started'),
-    ...['task.succeeded', 'task.failed', 'task.cancelled'],
+    ...Array(4).fill('task.started'),
+    ...['task.succeeded', 'task.failed', 'task.cancelled', 'task.cancelled'],
     ...['debug.started', 'debug.ended'],
   ]);
   expect(events()[0]?.source).toMatchObject({ application: 'vscode', extensionVersion: '0.1.0' });
