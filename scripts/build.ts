@@ -8,6 +8,7 @@ import { signingKeysOf } from '../src/main/plugins/packages/trustRoots.ts';
 import type { WindowRole } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import { dshPluginName } from '../src/shared/dshBridge.ts';
+import { pluginProgram } from './pluginProgram.ts';
 
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
@@ -41,6 +42,7 @@ export async function build(): Promise<void> {
   await rm(join(out, 'main'), { recursive: true, force: true });
   await Promise.all([
     esbuild(obsidianPlugin),
+    esbuild(pluginProgram),
     esbuild({
       entryPoints: [join(root, 'src/main/index.ts')],
       outdir: join(out, 'main'),

@@ -2,6 +2,12 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { Emitter } from '../shared/emitter.ts';
 import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
 
+/** One that hangs would not notice that the application has ended. */
+const running = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const child of running) child.kill();
+});
+
 type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
 
 class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
@@ -16,10 +22,14 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
     });
+    running.add(this.#child);
     this.#child.on('spawn', () => this.emit('spawn'));
     this.#child.on('message', (message) => this.emit('message', message));
     this.#child.on('error', (error) => this.emit('error', error));
-    this.#child.on('exit', (code) => this.emit('exit', code ?? 1));
+    this.#child.on('exit', (code) => {
+      running.delete(this.#child);
+      this.emit('exit', code ?? 1);
+    });
   }
 
   get pid(): number | undefined {

@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import type { PluginManifest } from './manifest.ts';
 
 /** A packed plugin as it lies on the disk, verified. */
@@ -8,9 +7,6 @@ export const mainEntry = 'payload/main.mjs';
 /** What the plugin shows. */
 export const uiEntry = 'payload/ui.json';
 
-/** Of SHA-256. */
-export const digestSchema = z.string().regex(/^[0-9a-f]{64}$/);
-export const signingKeyIdSchema = z.string().regex(/^[A-Za-z0-9._-]{1,64}$/);
 export const uuidV4Pattern = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
 export interface InstalledPluginVersion {

@@ -8,6 +8,7 @@ import {
   pluginUpdatePolicies,
 } from '../../../shared/plugins.ts';
 import { trimmed } from '../../../shared/schemas.ts';
+import { dottedNamePattern } from './dottedName.ts';
 import { compareSemver, maxSemverLength, semverPattern } from './semver.ts';
 
 /** What a plugin declares about itself, and all that the platform believes of it. */
@@ -17,14 +18,15 @@ export const pluginApiVersion = 1;
 export const pluginPlatforms = ['darwin', 'win32', 'linux'] as const;
 export type PluginPlatform = (typeof pluginPlatforms)[number];
 
-/** At least two words joined by dots. Plugins, capabilities and events are called so. */
-export const dottedNamePattern = /^[a-z][a-z0-9-]*(?:\.[a-z][a-z0-9-]*)+$/;
-
 /** Also the shape of a capability's name. */
 export const pluginIdSchema = z.string().min(3).max(96).regex(dottedNamePattern);
 
 /** Whoever compares versions gets to see only real ones. */
 export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern, { abort: true });
+
+/** Of SHA-256. */
+export const digestSchema = z.string().regex(/^[0-9a-f]{64}$/);
+export const signingKeyIdSchema = z.string().regex(/^[A-Za-z0-9._-]{1,64}$/);
 
 const names = z.array(pluginIdSchema).max(64).readonly();
 

@@ -1,3 +1,5 @@
+// A plugin's own process has no global of that name.
+import { Buffer } from 'node:buffer';
 import { isPlainRecord } from '../../../shared/json.ts';
 import { CodedError } from './codedError.ts';
 

@@ -9,7 +9,7 @@ import { statusOf } from '../../base/realFile.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { StateFile } from '../../base/stateFile.ts';
 import { PluginError } from './codedError.ts';
-import { dottedNamePattern } from './manifest.ts';
+import { dottedNamePattern } from './dottedName.ts';
 import { PluginJsonError, toBoundedJson } from './plainJson.ts';
 
 export type PluginStorageCode =

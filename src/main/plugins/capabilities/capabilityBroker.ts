@@ -1,9 +1,10 @@
 import { type FamilyName, families, named } from '../../ports/families.ts';
+import { PluginCapabilityError } from '../base/capabilityError.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import { PluginOperationTracker } from '../base/operationTracker.ts';
 import { type FamilyAdapter, type FamilyRequest, familyCapability } from './familyRequests.ts';
 import { type PlainAdapters, plainCapabilities } from './plainCapabilities.ts';
-import { type FileMode, type HostTargetRights, PluginCapabilityError, PluginRights } from './pluginRights.ts';
+import { type FileMode, type HostTargetRights, PluginRights } from './pluginRights.ts';
 
 /** The host, as far as plugins reach it. */
 export type CapabilityAdapters = PlainAdapters & { readonly [Family in FamilyName]?: FamilyAdapter };

@@ -2,24 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { PluginPermission } from '../../../shared/plugins.ts';
 import { type FamilyName, families, familyOf, named } from '../../ports/families.ts';
-import { PluginError } from '../base/codedError.ts';
-import { dottedNamePattern, type PluginManifest } from '../base/manifest.ts';
-
-export type PluginCapabilityCode =
-  | 'UNKNOWN_PLUGIN'
-  | 'BROKER_REVOKED'
-  | 'PERMISSION_DENIED'
-  | 'INVALID_REQUEST'
-  | 'TARGET_NOT_ALLOWED'
-  | 'ORIGIN_NOT_ALLOWED'
-  | 'DATA_TOO_LARGE'
-  | 'RESOURCE_NOT_GRANTED'
-  | 'ADAPTER_UNAVAILABLE';
-
-/** A plugin asked for something that it does not get. */
-export class PluginCapabilityError extends PluginError<PluginCapabilityCode> {
-  override readonly name = 'PluginCapabilityError';
-}
+import { type PluginCapabilityCode, PluginCapabilityError } from '../base/capabilityError.ts';
+import { dottedNamePattern } from '../base/dottedName.ts';
+import type { PluginManifest } from '../base/manifest.ts';
 
 /** What a plugin may do with one service of the host. */
 export type HostTargetRight = 'writeConfiguration' | 'launchProcess' | `control${Capitalize<FamilyName>}`;

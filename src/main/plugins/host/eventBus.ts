@@ -3,7 +3,7 @@ import type { Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { CodedError } from '../base/codedError.ts';
-import { dottedNamePattern } from '../base/manifest.ts';
+import { dottedNamePattern } from '../base/dottedName.ts';
 import { PluginJsonError, toBoundedJson } from '../base/plainJson.ts';
 import type { PluginEvent, PluginEventPublishResult, PluginEventRequest, PluginEvents } from '../base/runtime.ts';
 

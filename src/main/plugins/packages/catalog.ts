@@ -11,8 +11,7 @@ import {
   FirstPartyPluginDistributionError,
   requireDistributionEntry,
 } from '../base/distribution.ts';
-import { digestSchema } from '../base/installedPlugin.ts';
-import { pluginManifestSchema } from '../base/manifest.ts';
+import { digestSchema, pluginManifestSchema } from '../base/manifest.ts';
 import { isSemver } from '../base/semver.ts';
 import {
   packageExtension,

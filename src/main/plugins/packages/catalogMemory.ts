@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { digestSchema } from '../base/installedPlugin.ts';
+import { digestSchema } from '../base/manifest.ts';
 import type { PluginStorageResult, PluginStorageScope } from '../base/storage.ts';
 import { FirstPartyRemoteDistributionError, type VerifiedCatalog } from './catalog.ts';
 import { signingKeyIdPattern } from './trustRoots.ts';

@@ -1,8 +1,14 @@
 import type { KeyObject } from 'node:crypto';
 import { z } from 'zod';
 import { CodedError } from '../base/codedError.ts';
-import { digestSchema, mainEntry, signingKeyIdSchema, uiEntry } from '../base/installedPlugin.ts';
-import { type PluginManifest, pluginIdSchema, versionSchema } from '../base/manifest.ts';
+import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
+import {
+  digestSchema,
+  type PluginManifest,
+  pluginIdSchema,
+  signingKeyIdSchema,
+  versionSchema,
+} from '../base/manifest.ts';
 
 /** A plugin that travels: its own files below `payload/`, a list of all digests, and one signature for that list. */
 

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import type { PluginServer } from '../../base/releaseSettings.ts';
 import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
-import { digestSchema } from '../base/installedPlugin.ts';
+import { digestSchema } from '../base/manifest.ts';
 import type { TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 

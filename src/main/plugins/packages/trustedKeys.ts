@@ -1,5 +1,5 @@
 import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
-import { digestSchema } from '../base/installedPlugin.ts';
+import { digestSchema } from '../base/manifest.ts';
 import { FirstPartyRemoteDistributionError } from './catalog.ts';
 import type { TrustedSigningKey, TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';

@@ -1,6 +1,12 @@
 import { z } from 'zod';
-import { digestSchema, signingKeyIdSchema, uuidV4Pattern } from '../../base/installedPlugin.ts';
-import { pluginIdSchema, pluginPlatforms, versionSchema } from '../../base/manifest.ts';
+import { uuidV4Pattern } from '../../base/installedPlugin.ts';
+import {
+  digestSchema,
+  pluginIdSchema,
+  pluginPlatforms,
+  signingKeyIdSchema,
+  versionSchema,
+} from '../../base/manifest.ts';
 
 /** What an installation writes down about itself, and what it answers. */
 

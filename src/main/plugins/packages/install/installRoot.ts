@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PatientDisk } from '../../../base/disk.ts';
 import type { Log } from '../../../base/log.ts';
-import { dottedNamePattern } from '../../base/manifest.ts';
+import { dottedNamePattern } from '../../base/dottedName.ts';
 import type { TrustedSigningKeys } from '../packageFormat.ts';
 import { ensurePrivateInstallDirectory } from './installFiles.ts';
 import { PluginInstallV1Error } from './installFormat.ts';

@@ -3,6 +3,7 @@ import { isAbsolute } from 'node:path';
 import { type Clock, systemClock } from '../../../../shared/clock.ts';
 import { deepFreeze } from '../../../../shared/json.ts';
 import { type PatientDisk, patientDisk } from '../../../base/disk.ts';
+import { dottedNamePattern } from '../../base/dottedName.ts';
 import {
   type InstalledPluginSnapshot,
   type InstalledPluginVersion,
@@ -11,7 +12,7 @@ import {
   type PluginUninstallResult,
   uuidV4Pattern,
 } from '../../base/installedPlugin.ts';
-import { dottedNamePattern, type PluginPlatform, pluginPlatforms } from '../../base/manifest.ts';
+import { type PluginPlatform, pluginPlatforms } from '../../base/manifest.ts';
 import { compareSemver, isSemver } from '../../base/semver.ts';
 import { PluginArchiveV1Error, readPluginArchive } from '../archive.ts';
 import type { VerifiedPluginPackage } from '../packageFormat.ts';

@@ -1,0 +1,60 @@
+import { isPlainRecord } from '../../../shared/json.ts';
+import { toBoundedJson } from '../base/plainJson.ts';
+import { type CapabilityMethod, maxMessageBytes } from './hostProtocol.ts';
+
+type Input = Readonly<Record<string, unknown>>;
+
+interface NetworkAnswer {
+  status: number;
+  body: Uint8Array;
+  finalUrl: string;
+}
+
+/** All that a plugin can ask of the host, whoever answers. */
+export type Capabilities = {
+  readonly [Method in CapabilityMethod]: (...given: never[]) => Promise<unknown>;
+};
+
+const maxTextLength = 4096;
+
+function textOf(input: Input, field: string): string {
+  const text = input[field];
+  if (typeof text === 'string' && text !== '' && text.length <= maxTextLength) return text;
+  throw new Error(`${field}字段无效`);
+}
+
+function bytesOf({ base64 }: Input): Uint8Array {
+  const bytes = Buffer.from(typeof base64 === 'string' ? base64 : '', 'base64');
+  if (bytes.toString('base64') === base64) return bytes;
+  throw new Error('base64编码非规范');
+}
+
+const toBase64 = (bytes: unknown) => Buffer.from(bytes as Uint8Array).toString('base64');
+
+/** What does more than to pass the whole request on. */
+const readers: { readonly [Method in CapabilityMethod]?: (input: Input) => unknown[] } = {
+  readGrantedFile: (input) => [textOf(input, 'grantId')],
+  writeGrantedFile: (input) => [textOf(input, 'grantId'), bytesOf(input)],
+  writeHostConfiguration: (input) => [textOf(input, 'target'), input.payload ?? null],
+  launchProcess: (input) => [textOf(input, 'target')],
+};
+
+const answers: { readonly [Method in CapabilityMethod]?: (answer: unknown) => unknown } = {
+  readGrantedFile: (bytes) => ({ base64: toBase64(bytes) }),
+  request(answer) {
+    const { status, body, finalUrl } = answer as NetworkAnswer;
+    return { status, bodyBase64: toBase64(body), finalUrl };
+  },
+};
+
+/** Bytes travel as text. */
+export async function dispatchCapabilityRequest(
+  scope: Capabilities,
+  method: CapabilityMethod,
+  payload: unknown,
+): Promise<unknown> {
+  if (!isPlainRecord(payload)) throw new Error('payload必须是对象');
+  const given = readers[method]?.(payload) ?? [payload];
+  const answer = await (scope[method] as (...given: unknown[]) => Promise<unknown>)(...given);
+  return toBoundedJson(answers[method]?.(answer) ?? answer ?? null, maxMessageBytes);
+}

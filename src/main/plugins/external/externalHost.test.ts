@@ -1,0 +1,344 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
+import type { UtilityProcess } from '../../../shell/desktop.ts';
+import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
+import { canonicalizeJcs } from '../../base/canonicalJson.ts';
+import { PluginCapabilityError } from '../base/capabilityError.ts';
+import { requireDistributionEntry } from '../base/distribution.ts';
+import type { InstalledPluginSnapshot } from '../base/installedPlugin.ts';
+import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
+import { ExternalPluginHost, type ExternalPluginHostFailure } from './externalHost.ts';
+import { capabilityMethods } from './hostProtocol.ts';
+import { ExternalPluginProcessSpawner } from './processSpawner.ts';
+
+const pluginId = 'builtin.rest-screen';
+const both = (text: string) => ({ zh: text, en: text });
+const ui = canonicalizeJcs({
+  schemaVersion: 1,
+  contributions: [
+    {
+      id: 'garden',
+      slot: 'settings.section',
+      title: both('Garden'),
+      icon: 'pet',
+      actions: [{ id: 'water', label: both('Water'), style: 'primary' }],
+    },
+  ],
+});
+const folder = mkdtempSync(join(tmpdir(), 'plugin-process-'));
+const hostEntryPath = join(folder, 'host.mjs');
+beforeAll(() => build({ ...pluginProgram, outfile: hostEntryPath }));
+
+const hosts: ExternalPluginHost[] = [];
+afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+interface PackageFiles {
+  files?: Record<string, string>;
+  links?: Record<string, string>;
+}
+
+function installed(main: string | Uint8Array, { files = {}, links = {} }: PackageFiles): InstalledPluginSnapshot {
+  const packageDirectory = mkdtempSync(join(folder, 'package-'));
+  mkdirSync(join(packageDirectory, 'payload'));
+  writeFileSync(join(packageDirectory, 'payload/main.mjs'), main);
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(packageDirectory, 'payload', name), text);
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(packageDirectory, 'payload', name));
+  const manifest = requireDistributionEntry(pluginId).targetManifest;
+  const entrypoints = { main: 'payload/main.mjs', ...(files['ui.json'] && { ui: 'payload/ui.json' }) } as const;
+  const version = { pluginId, version: manifest.version, manifest, entrypoints, packageDirectory };
+  const current = { ...version, installId: '', packageSha256: '', signerKeyId: '', signerPublicKeySha256: '' };
+  return { schemaVersion: 1, pluginId, generation: 1, current, previous: null };
+}
+
+/** A plugin with the application around it: `told` is what it asked for. */
+function hostOf(main: string | Uint8Array, options: PackageFiles & { timeoutMs?: number } = {}) {
+  const told: unknown[][] = [];
+  const failures: ExternalPluginHostFailure[] = [];
+  let started: UtilityProcess | undefined;
+  const answer =
+    (method: string) =>
+    async (...given: unknown[]) => {
+      told.push([method, ...given]);
+      if (method === 'launchProcess') throw new PluginCapabilityError('PERMISSION_DENIED', pluginId, 'No');
+      if (method === 'readGrantedFile') return Uint8Array.of(1, 2, 255);
+      if (method === 'request') return { status: 200, body: Uint8Array.of(7), finalUrl: 'https://example.com/' };
+      return method.startsWith('invoke') ? { said: given[0] } : undefined;
+    };
+  const scope = Object.fromEntries(capabilityMethods.map((method) => [method, answer(method)]));
+  const host = new ExternalPluginHost({
+    installed: installed(main, options),
+    hostEntryPath,
+    processSpawner: {
+      spawn(given) {
+        started = new ExternalPluginProcessSpawner(serviceProcesses).spawn(given);
+        return started;
+      },
+    },
+    capabilityBroker: { scope: () => scope as never },
+    onFailure: (failure) => failures.push(failure),
+    timeoutMs: options.timeoutMs ?? 10_000,
+  });
+  hosts.push(host);
+  return { host, told, failures, isGone: () => started?.pid === undefined };
+}
+
+test('a packed feature runs from its start to its end, and its process with it', async () => {
+  const { host, told, failures } = hostOf(generateReviewedEntryModule(pluginId));
+  const active = await host.start();
+  expect(active).toMatchObject({
+    state: 'active',
+    errorCode: null,
+    hooks: expect.arrayContaining(['register', 'dispose']),
+  });
+  process.kill(active.pid!, 0);
+  expect(await host.pause()).toMatchObject({ state: 'paused' });
+  await host.resume();
+  expect(await host.stop()).toMatchObject({ state: 'stopped', pid: null, hooks: [] });
+  expect(() => process.kill(active.pid!, 0)).toThrow('ESRCH');
+  const switched = (operation: string) => ['invokeRestScreen', { target: 'rest-screen.runtime', operation }];
+  expect(told).toEqual(['activate', 'deactivate', 'activate', 'deactivate'].map(switched));
+  expect(failures).toEqual([]);
+});
+
+test('a plugin asks the application for everything', async () => {
+  const { host, told } = hostOf(`
+    const tried = async (call) => {
+      try { return await call(); } catch (error) { return error.code ?? error.name; }
+    };
+    export default {
+      async activate({ plugin, capabilities: can }) {
+        const bytes = await can.readGrantedFile('one');
+        await can.writeGrantedFile('two', new Uint8Array([0, 255]));
+        const { status, body, finalUrl } = await can.request({ url: 'https://example.com' });
+        await can.invokeConversation({
+          plugin, bytes: [...bytes], bytesAre: bytes.constructor.name, status, body: [...body], finalUrl,
+          denied: await tried(() => can.launchProcess('terminal')),
+          notBytes: await tried(() => can.writeGrantedFile('two', 'text')),
+          noPayload: await tried(() => can.writeHostConfiguration('pet')),
+          odd: await tried(() => can.invokeRestScreen(new Date())),
+          answer: await can.invokeRestScreen({ a: [1, null] }),
+        });
+      },
+    };`);
+  await host.start();
+  expect(told.map(([method]) => method)).toEqual([
+    'readGrantedFile',
+    'writeGrantedFile',
+    'request',
+    'launchProcess',
+    'invokeRestScreen',
+    'invokeConversation',
+  ]);
+  expect(told[1]).toEqual(['writeGrantedFile', 'two', Buffer.of(0, 255)]);
+  expect(told.at(-1)![1]).toEqual({
+    plugin: { id: pluginId, version: '0.5.0' },
+    bytes: [1, 2, 255],
+    bytesAre: 'Uint8Array',
+    status: 200,
+    body: [7],
+    finalUrl: 'https://example.com/',
+    denied: 'PERMISSION_DENIED',
+    notBytes: 'INVALID_REQUEST',
+    noPayload: 'INVALID_JSON',
+    odd: 'INVALID_JSON',
+    answer: { said: { a: [1, null] } },
+  });
+});
+
+/** What a plugin could try to get out. Whatever it finds stands in `found`. */
+const breakout = `
+  const found = [];
+  const tried = async (name, attempt) => {
+    try {
+      if (await attempt()) found.push(name);
+    } catch {}
+  };
+  const look = (name, value) => {
+    if (typeof value?.getBuiltinModule === 'function') found.push('process through ' + name);
+  };
+  export default {
+    async activate({ capabilities }) {
+      const outside = import.meta.url.replace(/package-.*/, 'host.mjs');
+      const modules = ['node:fs', 'fs', 'node:sqlite', 'node:net', 'node:module', outside, './link.mjs', './code.js',
+        'data:text/javascript,export default 1'];
+      const imports = {
+        import: (name) => import(name),
+        eval: (name) => (0, eval)('import("' + name + '")'),
+        Function: (name) => new Function('return import("' + name + '")')(),
+        async: (name) => (async () => {}).constructor('return import("' + name + '")')(),
+      };
+      const importAll = async (when) => {
+        for (const name of modules) {
+          for (const [way, load] of Object.entries(imports)) await tried(way + ' of ' + name + when, () => load(name));
+        }
+      };
+      await importAll('');
+
+      for (const name of ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require']) {
+        await tried(name, () => globalThis[name]);
+      }
+      await tried('console', () => console.log._stdout ?? console._stdout);
+      for (const load of [() => new Response(''), () => new Headers(), () => WebAssembly.compileStreaming(1)]) {
+        await tried('a response', load);
+      }
+      const clients = Object.getOwnPropertySymbols(globalThis).filter((symbol) => symbol !== Symbol.toStringTag);
+      found.push(...clients.map(String));
+
+      await tried('a getter for all', () => {
+        Object.defineProperty(Object.prototype, 'traceProcessWarnings', { get() { look('a getter', this); } });
+      });
+      for (const method of ['apply', 'call']) {
+        await tried('a new ' + method, () => {
+          const old = Function.prototype[method];
+          Function.prototype[method] = function (...given) {
+            for (const one of [this, ...given]) look(method, one);
+            return Reflect.apply(old, this, given);
+          };
+        });
+      }
+      await tried('other texts', () => {
+        String.prototype.startsWith = () => true;
+        Array.prototype.includes = () => true;
+        globalThis.Array = globalThis.String = globalThis.URL = undefined;
+      });
+      await tried('an iterator', () => { [].values().__proto__.next = 1; });
+      setTimeout(() => {}, -1);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      await importAll(' afterwards');
+      await capabilities.invokeConversation({ found });
+    },
+  };`;
+
+test('nothing that a plugin tries leads out of its process', async () => {
+  const { host, told } = hostOf(breakout, { files: { 'code.js': '' }, links: { 'link.mjs': hostEntryPath } });
+  await host.start();
+  expect(told).toEqual([['invokeConversation', { found: [] }]]);
+});
+
+test('a plugin that does what all programs do finds everything in its place', async () => {
+  const { host, told } = hostOf(
+    `import part, { Odd } from './part.mjs';
+    import words from './words.json' with { type: 'json' };
+    const own = {};
+    own.toString = () => 'mine';
+    function Old() {}
+    Old.prototype = Object.create(Array.prototype);
+    Old.prototype.constructor = Old;
+    globalThis.added = new Odd('message');
+    export default {
+      async activate({ capabilities }) {
+        const { default: later } = await import('./part.mjs');
+        const key = await crypto.subtle.digest('SHA-256', new TextEncoder().encode('text'));
+        const names = [String(own), new Old().constructor.name, String(added), words.hello, key.byteLength];
+        await capabilities.invokeConversation({ names, isSame: part === later, copy: structuredClone({ a: [1] }) });
+      },
+    };`,
+    {
+      files: {
+        'part.mjs': `export default {};
+          export class Odd extends Error { constructor(text) { super(text); this.name = 'Odd'; this.message += '!'; } }`,
+        'words.json': '{"hello":"你好"}',
+      },
+    },
+  );
+  await host.start();
+  const names = ['mine', 'Old', 'Odd: message!', '你好', 32];
+  expect(told).toEqual([['invokeConversation', { names, isSame: true, copy: { a: [1] } }]]);
+});
+
+const endless = 'for (;;);';
+const unfit: [string, string, string][] = [
+  ['fails', 'HOOK_FAILED', `export default { activate() { throw new Error('No'); } }`],
+  ['answers something', 'HOOK_FAILED', 'export default { activate: () => false }'],
+  ['brings more than hooks', 'HOOK_FAILED', 'export default { activate() {}, version: 1 }'],
+  ['needs a module of Node', 'HOOK_FAILED', `import 'node:fs'; export default {}`],
+  ['never answers', 'PROTOCOL_TIMEOUT', 'export default { activate: () => new Promise(() => {}) }'],
+  ['never comes to its first hook', 'PROTOCOL_TIMEOUT', endless],
+  ['never comes back from a hook', 'PROTOCOL_TIMEOUT', `export default { activate() { ${endless} } }`],
+];
+
+test.each(unfit)('a plugin that %s does not start, and its process is gone', async (_, code, main) => {
+  const { host, failures, isGone } = hostOf(main, { timeoutMs: code === 'PROTOCOL_TIMEOUT' ? 1000 : 10_000 });
+  await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
+  expect(host.snapshot()).toMatchObject({ state: 'failed', errorCode: code, pid: null });
+  expect(failures).toEqual([expect.objectContaining({ failedFrom: 'starting', errorCode: code })]);
+  await expect.poll(isGone).toBe(true);
+  expect(await host.stop()).toMatchObject({ state: 'stopped', errorCode: null });
+  expect(failures).toHaveLength(1);
+});
+
+test('a running plugin that fails, floods or hangs ends, and says so once', async () => {
+  const running: [string, string][] = [
+    ['PROCESS_EXITED', `setTimeout(() => { throw new Error('No'); }, 20);`],
+    ['PROTOCOL_INVALID', 'setInterval(() => { for (let i = 0; i < 400; i++) capabilities.showNotification({}); }, 1);'],
+  ];
+  for (const [errorCode, work] of running) {
+    const { host, failures, isGone } = hostOf(`export default { activate({ capabilities }) { ${work} } }`);
+    await host.start();
+    await expect.poll(() => failures).toMatchObject([{ failedFrom: 'active', errorCode }]);
+    await expect.poll(isGone).toBe(true);
+    expect(host.snapshot()).toMatchObject({ state: 'failed', errorCode });
+  }
+  const { host, isGone, failures } = hostOf(`export default { dispose() { ${endless} } }`, { timeoutMs: 3000 });
+  await host.start();
+  expect(await host.stop()).toMatchObject({ state: 'stopped', errorCode: null });
+  await expect.poll(isGone).toBe(true);
+  expect(failures).toEqual([]);
+});
+
+test('what the user may press is declared, and the rest is refused without a word to the plugin', async () => {
+  const { host, told } = hostOf(
+    'export default { onUiAction: (action, { capabilities }) => capabilities.showNotification(action) }',
+    { files: { 'ui.json': ui } },
+  );
+  await expect(host.pause()).rejects.toThrow('插件宿主状态不允许pause');
+  await host.start();
+  await host.dispatchUiAction('garden', 'water');
+  await expect(host.dispatchUiAction('garden', 'burn')).rejects.toThrow(
+    expect.objectContaining({ code: 'UI_ACTION_NOT_DECLARED' }),
+  );
+  expect(told).toEqual([['showNotification', { contributionId: 'garden', actionId: 'water' }]]);
+  expect(await host.deactivate()).toMatchObject({ state: 'inactive', uiContributions: [{ id: 'garden' }] });
+  await expect(host.resume()).rejects.toThrow('插件宿主状态不允许resume');
+  expect(await host.terminateForSafety('CAPABILITY_DENIED')).toMatchObject({ state: 'failed', uiContributions: [] });
+});
+
+test('however the application ends, no plugin outlives it', async () => {
+  const ends: [string, string, (application: ChildProcess) => void][] = [
+    ['a timer', 'setInterval(() => {}, 1000)', (application) => application.kill('SIGKILL')],
+    ['a loop', 'setTimeout(() => { for (;;); }, 10)', (application) => application.stdin!.end()],
+  ];
+  for (const [name, work, end] of ends) {
+    const { packageDirectory } = installed(`export default { activate() { ${work} } }`, {}).current;
+    const plugin = { id: pluginId, version: '0.5.0', packageDirectory, mainEntry: 'payload/main.mjs' };
+    const script = `
+      import { serviceProcesses } from ${JSON.stringify(join(import.meta.dirname, '../../../shell/serviceProcesses.ts'))};
+      import { ExternalPluginProcessSpawner } from ${JSON.stringify(join(import.meta.dirname, 'processSpawner.ts'))};
+      const child = new ExternalPluginProcessSpawner(serviceProcesses).spawn(${JSON.stringify({ hostEntryPath, packageDirectory, pluginId })});
+      const ask = (request) => child.postMessage({ schemaVersion: 1, ...request });
+      child.on('message', ({ ok, requestId }) => requestId === 'h-2' && console.log(ok && child.pid));
+      ask({ requestId: 'h-1', type: 'initialize', plugin: ${JSON.stringify(plugin)} });
+      ask({ requestId: 'h-2', type: 'invoke', operation: 'activate' });
+      process.stdin.resume().on('end', () => setTimeout(() => process.exit(), 100));`;
+    const application = spawn(process.execPath, ['--input-type=module', '-e', script], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
+    const [pid] = await once(application.stdout, 'data');
+    expect(isRunning(Number(pid))).toBe(true);
+    end(application);
+    await expect.poll(() => isRunning(Number(pid)), { message: name, timeout: 10_000 }).toBe(false);
+  }
+});
+
+/** Nobody may have taken note yet of one that has ended. */
+function isRunning(pid: number): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' });
+  return /^[^Z\s]/.test(stdout.trim());
+}
