@@ -14,6 +14,7 @@ import { historyTurn } from './figures/historyTurn.ts';
 import { longTalk } from './figures/longTalk.ts';
 import { memory, playedMemory, quietMemory } from './figures/memory.ts';
 import { eventLoopDelay, windowMoves } from './figures/moves.ts';
+import { pluginInstall } from './figures/pluginInstall.ts';
 import { pointerOnPet } from './figures/pointer.ts';
 import { quietMinute, sleepingMinute } from './figures/quietMinute.ts';
 import { reminderNight } from './figures/reminderNight.ts';
@@ -42,6 +43,7 @@ const featureFigures: FeatureFigure[] = [
   ...[agentNews, linkedMinute, agentHook, smallPet],
   ...[applicationsMinute, fullOutbox, waitingBrowserHost, ...shellHooks],
   ...[restScreenDelay, restWalk, footballFrames],
+  pluginInstall,
 ];
 
 const row = (...cells: string[]) =>

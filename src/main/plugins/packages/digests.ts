@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PluginPackageFile } from './packageFormat.ts';
 
 /** Takes a millisecond, so that the pet stays smooth meanwhile. */
-const biteBytes = 1024 * 1024;
+const biteBytes = 256 * 1024;
 
 /** SHA-256 of all of them in a row. */
 export async function digestOf(...parts: readonly Uint8Array[]): Promise<string> {

@@ -93,6 +93,19 @@ test('a plugin comes, is updated, goes back and goes', async () => {
   expect(files()).toEqual(['plugins']);
 });
 
+/** The maker has signed a file that leads out of the folder, and the archive has it under that name. */
+async function packEscape(): Promise<string> {
+  const [outside, harmless] = ['payload/../../../../escaped', 'payload/aa/aa/aa/aa/escaped'];
+  const { targetManifest } = requireDistributionEntry(codex);
+  const signed = signPackage(targetManifest, [{ path: outside, bytes: Buffer.from('') }], maker);
+  const bytes = await archivePackage(
+    signed.map((file) => (file.path === outside ? { ...file, path: harmless } : file)),
+  );
+  const archive = join(archives, 'escape.vantrel-plugin');
+  writeFileSync(archive, bytes.toString('latin1').replaceAll(harmless, outside), 'latin1');
+  return archive;
+}
+
 test('what is refused leaves no trace', async () => {
   const installer = open();
   const refuse = () => {
@@ -102,6 +115,7 @@ test('what is refused leaves no trace', async () => {
     ['本地插件包身份不匹配：期望agent.dsh', () => installer.installArchiveForPlugin(one!, dsh)],
     ['插件包未通过真实性或兼容校验', () => open(undefined, { trustedKeys: new Map() }).installArchive(one!)],
     ['插件包文件不存在或不可读', () => installer.installArchive(`${one}.vantrel-plugin`)],
+    ['插件包ZIP读取失败', async () => installer.installArchive(await packEscape())],
     ['Not this one', () => installer.installArchiveForPlugin(one!, codex, refuse)],
     ['插件ID无效', () => installer.installArchiveForPlugin(one!, '../agent.codex')],
     ['回滚目标的当前安装ID无效', () => installer.rollbackToPrevious(codex, 'latest')],
