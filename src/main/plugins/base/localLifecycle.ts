@@ -15,7 +15,6 @@ export const externalPluginHostStates = [
 ] as const;
 export type ExternalPluginHostState = (typeof externalPluginHostStates)[number];
 
-/** @public */
 export interface LocalPluginLifecycleSnapshot {
   readonly schemaVersion: 1;
   readonly pluginId: string;
@@ -23,6 +22,8 @@ export interface LocalPluginLifecycleSnapshot {
   readonly installedVersion: string | null;
   readonly previousVersion: string | null;
   readonly currentInstallId: string | null;
+  /** It knows of what is installed. An installation that was cut short can leave something that nobody knows of. */
+  readonly adopted: boolean;
   /** What the user wants. It may have failed all the same. */
   readonly enabled: boolean;
   readonly enabledInstallId: string | null;
@@ -31,7 +32,6 @@ export interface LocalPluginLifecycleSnapshot {
   readonly uiContributions: readonly PluginUiContribution[];
 }
 
-/** @public */
 export interface LocalPluginLifecycle {
   snapshot(): Promise<LocalPluginLifecycleSnapshot>;
   /** Takes over what the installer has put there, switched off. */

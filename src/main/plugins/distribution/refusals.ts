@@ -1,0 +1,37 @@
+import { ProductPluginDistributionError } from '../base/productDistribution.ts';
+
+/** What goes wrong with a fetched plugin, as the plugin center can explain it. */
+
+export const refusal = (code: string, message: string, cause?: unknown) =>
+  new ProductPluginDistributionError(code, message, cause);
+
+/** The errors of those that do the work. All others have nothing to tell a user. */
+const telling = [
+  'ProductPluginDistributionError',
+  'FirstPartyRemoteDistributionError',
+  'LocalPluginLifecycleV1Error',
+  'PluginInstallV1Error',
+];
+
+/** For the card of the plugin. */
+export function codeOf(error: unknown): string {
+  const { name, code } = (error ?? {}) as { name?: unknown; code?: unknown };
+  return typeof code === 'string' && telling.includes(String(name)) ? code : 'DISTRIBUTION_FAILED';
+}
+
+const knownOfLifecycle: Readonly<Record<string, string>> = {
+  PLUGIN_RUNNING: 'PLUGIN_RUNNING',
+  ALREADY_ENABLED: 'PLUGIN_RUNNING',
+  NOT_INSTALLED: 'PLUGIN_NOT_INSTALLED',
+  ROLLBACK_UNAVAILABLE: 'ROLLBACK_UNAVAILABLE',
+};
+
+/** For whoever has asked for the action. */
+export function refusalFor(error: unknown): ProductPluginDistributionError {
+  if (error instanceof ProductPluginDistributionError) return error;
+  const known =
+    error instanceof Error && error.name === 'LocalPluginLifecycleV1Error' && knownOfLifecycle[codeOf(error)];
+  return known
+    ? refusal(known, (error as Error).message, error)
+    : refusal('DISTRIBUTION_FAILED', '官方插件操作失败', error);
+}
