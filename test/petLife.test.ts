@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -27,4 +29,33 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
   await pet.hand.click();
   await poked;
   await untilIt('hovered');
+});
+
+test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pixels a point)', async (scale) => {
+  const pet = await startPet({ environment: { GDK_SCALE: String(scale) } });
+  const window = await pet.window('pet');
+  await pet.hand.move({ x: 1, y: 1 });
+  await window.evaluate(`(() => {
+    const count = (changes) => { window.changes += changes.length; };
+    new MutationObserver(count).observe(document.body, { subtree: true, attributes: true, childList: true });
+  })()`);
+  const pictures = new Set<string>();
+  let moves = 0;
+  const hasMovedAlone = async () => {
+    await window.evaluate('void (window.changes = 0)');
+    const seen = new Set<string>();
+    for (const end = Date.now() + 1000; Date.now() < end; await sleep(15))
+      seen.add(
+        createHash('sha1')
+          .update(await pet.screen.frame())
+          .digest('hex'),
+      );
+    for (const picture of seen) pictures.add(picture);
+    if (seen.size > 1 && (await window.evaluate('changes')) === 0) moves++;
+    return moves === 2;
+  };
+  // Later it stirs too.
+  await until('the pet to move by itself', hasMovedAlone, { patience: 27_000 });
+  // It rests, it blinks, and a breath has four.
+  expect(pictures.size).toBeLessThan(9);
 });

@@ -2,10 +2,28 @@ import Gdk from 'gi://Gdk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import cairo from 'cairo';
 import system from 'system';
+import type { Rectangle } from '../desktop.ts';
+import { intersection, sameRectangle } from './geometry.ts';
+import { pause } from './pause.ts';
 import { readSnapshot } from './pictures.ts';
 
 /** Pictures that are replaced stay in memory until the next collection. So much of them may wait for it. */
 const waste = { bytes: 16 * 1024 * 1024, pictures: 8 };
+
+function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
+  const region = new cairo.Region();
+  region.unionRectangle({ x, y, width, height });
+  return region;
+}
+
+/** A picture that stands in for a part of the page. */
+export interface Cover {
+  surface: cairo.Surface;
+  place: Rectangle;
+}
+
+/** A change of the page is usually drawn by then. */
+const patience = 40;
 
 /**
  * Shows a page that is partly clear. WebKit paints each change over what was there
@@ -19,6 +37,9 @@ export class ClearPage {
   #changed: cairo.Region | undefined;
   #busy = false;
   #hidden = false;
+  /** It is to be seen with the next picture. */
+  #appears = false;
+  #cover: Cover | undefined;
   #waste = 0;
   #waiting: (() => void)[] = [];
 
@@ -30,9 +51,7 @@ export class ClearPage {
     view.connect('draw', (_, context: cairo.Context) => {
       const [, place] = Gdk.cairo_get_clip_rectangle(context);
       this.#paint(context);
-      this.#changed ??= new cairo.Region();
-      this.#changed.unionRectangle({ x: place.x, y: place.y, width: place.width, height: place.height });
-      this.#take();
+      this.#change(place);
       return true;
     });
   }
@@ -40,23 +59,57 @@ export class ClearPage {
   /** The window is clear from now on, until `show`. */
   hide(): void {
     this.#hidden = true;
-    this.#display(this.#everything);
+    this.#cover = undefined;
+    this.#display(regionOf(this.#everything));
   }
 
   /** Settles when all that the page has drawn by now can be seen. */
   show(): Promise<void> {
-    return new Promise((resolve) => {
-      this.#waiting.push(resolve);
-      this.#changed = this.#everything;
-      this.#take();
-    });
+    this.#appears = true;
+    return this.#takeNow(this.#everything);
   }
 
-  get #everything(): cairo.Region {
-    const region = new cairo.Region();
-    const [width, height] = [this.#view.get_allocated_width(), this.#view.get_allocated_height()];
-    region.unionRectangle({ x: 0, y: 0, width, height });
-    return region;
+  /** Shows this instead of what the page has drawn there. */
+  cover(cover: Cover | undefined): void {
+    const before = this.#cover;
+    if (this.#hidden || before === cover) return;
+    this.#cover = cover;
+    if (cover) this.#display(regionOf(cover.place));
+    if (before && !(cover && sameRectangle(cover.place, before.place))) this.#display(regionOf(before.place));
+  }
+
+  /** A copy of what is seen there after the next change of the page, which may be none. */
+  async copyNext(place: Rectangle): Promise<cairo.Surface> {
+    const isDrawn = await Promise.race([this.#nextPicture().then(() => true), pause(patience)]);
+    if (!isDrawn) await this.#takeNow(place);
+    const window = this.#view.get_toplevel().get_window();
+    if (!window || !this.#picture || this.#hidden) throw new Error('Nothing can be seen');
+    const copy = window.create_similar_surface(cairo.Content.COLOR_ALPHA, place.width, place.height);
+    const context = new cairo.Context(copy);
+    context.setSourceSurface(this.#picture, -place.x, -place.y);
+    context.paint();
+    context.$dispose();
+    return copy;
+  }
+
+  get #everything(): Rectangle {
+    return { x: 0, y: 0, width: this.#view.get_allocated_width(), height: this.#view.get_allocated_height() };
+  }
+
+  #nextPicture(): Promise<void> {
+    return new Promise((resolve) => this.#waiting.push(resolve));
+  }
+
+  #takeNow(place: Rectangle): Promise<void> {
+    const taken = this.#nextPicture();
+    this.#change(place);
+    return taken;
+  }
+
+  #change({ x, y, width, height }: Rectangle): void {
+    this.#changed ??= new cairo.Region();
+    this.#changed.unionRectangle({ x, y, width, height });
+    this.#take();
   }
 
   #take(): void {
@@ -65,11 +118,13 @@ export class ClearPage {
     this.#busy = true;
     this.#changed = undefined;
     const waiting = this.#waiting.splice(0);
+    const appears = this.#appears;
+    this.#appears = false;
     const { TRANSPARENT_BACKGROUND, INCLUDE_SELECTION_HIGHLIGHTING } = WebKit2.SnapshotOptions;
     const options = TRANSPARENT_BACKGROUND | INCLUDE_SELECTION_HIGHLIGHTING;
     this.#view.get_snapshot(WebKit2.SnapshotRegion.VISIBLE, options, null, (view, result) => {
       this.#busy = false;
-      if (waiting.length) this.#hidden = false;
+      if (appears) this.#hidden = false;
       const picture = readSnapshot(view, result);
       if (picture) {
         this.#replace(picture);
@@ -102,9 +157,25 @@ export class ClearPage {
 
   #paint(context: cairo.Context): void {
     const picture = this.#hidden ? undefined : this.#picture;
+    const cover = picture && this.#cover;
     context.setOperator(picture ? cairo.Operator.SOURCE : cairo.Operator.CLEAR);
-    if (picture) context.setSourceSurface(picture, 0, 0);
-    context.paint();
+    if (!cover || !this.#isCovered(context, cover)) {
+      if (picture) context.setSourceSurface(picture, 0, 0);
+      context.paint();
+    }
+    if (cover) {
+      const { x, y, width, height } = cover.place;
+      context.setSourceSurface(cover.surface, x, y);
+      context.rectangle(x, y, width, height);
+      context.fill();
+    }
     context.$dispose();
+  }
+
+  /** The page's own picture would have to be sent to the screen first. */
+  #isCovered(context: cairo.Context, { place }: Cover): boolean {
+    const [, drawn] = Gdk.cairo_get_clip_rectangle(context);
+    const covered = intersection(drawn, place);
+    return covered !== null && sameRectangle(covered, drawn);
   }
 }

@@ -10,6 +10,7 @@ import { contains, sameRectangle, sameSize } from './geometry.ts';
 import type { Page } from './page.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
+import { Reels } from './reels.ts';
 import { Resizing } from './resizing.ts';
 import { ignoreTextSize } from './textSize.ts';
 import { makeTransparent } from './transparent.ts';
@@ -43,6 +44,7 @@ export class HostWindow {
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
+  #stirredAt = 0;
   #placedAt = 0;
   /** Sixty moves a second need not tell it each time. */
   #size: Size | undefined;
@@ -65,6 +67,7 @@ export class HostWindow {
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view);
+      new Reels(page.view, clear);
       this.#resizing = new Resizing({
         window,
         page: clear,
@@ -224,9 +227,12 @@ export class HostWindow {
     this.#window.get_window()?.move_resize(x, y, width, height);
   }
 
+  /** Called for each of two hundred moves a second, so that one timer has to do for all. */
   #settle(): void {
-    if (this.#settling !== null) GLib.source_remove(this.#settling);
+    this.#stirredAt = Date.now();
+    if (this.#settling !== null) return;
     this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
+      if (Date.now() - this.#stirredAt < settled) return GLib.SOURCE_CONTINUE;
       this.#settling = null;
       // Where a hidden window stands is what it was told, not what GTK remembers.
       if (this.#state.visible && this.#resizing?.resting !== false) this.#look();

@@ -6,17 +6,20 @@ declare module 'cairo' {
       unionRectangle(rectangle: { x: number; y: number; width: number; height: number }): void;
     }
     class Context {
+      constructor(surface: Surface);
       scale(x: number, y: number): void;
       setOperator(operator: number): void;
       setSourceRGBA(red: number, green: number, blue: number, alpha: number): void;
       rectangle(x: number, y: number, width: number, height: number): void;
       fill(): void;
-      setSourceSurface(surface: ImageSurface, x: number, y: number): void;
+      setSourceSurface(surface: Surface, x: number, y: number): void;
       paint(): void;
       $dispose(): void;
     }
+    const Content: { COLOR_ALPHA: number };
     const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER', number>;
-    interface ImageSurface {
+    interface Surface {}
+    interface ImageSurface extends Surface {
       setDeviceScale(x: number, y: number): void;
       getWidth(): number;
       getHeight(): number;
@@ -105,6 +108,7 @@ declare module 'gi://Gdk?version=3.0' {
       set_user_data(widget: object): void;
       begin_draw_frame(region: cairo.Region): DrawingContext;
       end_draw_frame(frame: DrawingContext): void;
+      create_similar_surface(content: number, width: number, height: number): cairo.Surface;
       set_functions(functions: number): void;
       move_resize(x: number, y: number, width: number, height: number): void;
       set_transient_for(parent: Window): void;

@@ -36,13 +36,23 @@ declare module 'gi://WebKit2?version=4.1' {
       new_for_world(source: string, frames: number, time: number, world: string, allow: null, block: null): UserScript;
       new: (source: string, frames: number, time: number, allow: null, block: null) => UserScript;
     };
+    interface ScriptValue {
+      to_string(): string;
+    }
+    interface ScriptMessageReply {
+      return_value(value: ScriptValue): void;
+      return_error_message(message: string): void;
+    }
     class UserContentManager {
+      register_script_message_handler(name: string): boolean;
+      register_script_message_handler_with_reply(name: string, world: null): boolean;
+      connect(
+        signal: `script-message-with-reply-received::${string}`,
+        listener: (self: this, message: ScriptValue, reply: ScriptMessageReply) => boolean,
+      ): number;
+      connect(signal: string, listener: (self: this, result: { get_js_value(): ScriptValue }) => void): number;
       add_script(script: UserScript): void;
       register_script_message_handler_in_world(name: string, world: string): boolean;
-      connect(
-        signal: string,
-        listener: (self: this, result: { get_js_value(): { to_string(): string } }) => void,
-      ): number;
     }
     class Settings {
       enable_developer_extras: boolean;
@@ -86,6 +96,7 @@ declare module 'gi://WebKit2?version=4.1' {
     class WebView extends Gtk.Widget {
       constructor(properties: Record<string, unknown>);
       get_uri(): string | null;
+      get_user_content_manager(): UserContentManager;
       load_uri(uri: string): void;
       reload(): void;
       get_zoom_level(): number;

@@ -3,6 +3,7 @@ import type { CharacterAmbientMotionId } from '../../../../shared/characterResou
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ambientMotionFor } from './characterPictures.ts';
 import { Film } from './Film.tsx';
+import { reels } from './reelPage.ts';
 
 interface AmbientMotionProps {
   characterId: CharacterId;
@@ -24,6 +25,7 @@ export function AmbientMotion({ characterId, motion, onPlayingChange }: AmbientM
     <Film
       className="pet-ambient-motion"
       strip={ambientMotionFor(characterId, motion)}
+      reels={reels}
       data-ambient-motion-id={motion}
       data-playing={isPlaying}
       onStart={() => setPlaying(true)}

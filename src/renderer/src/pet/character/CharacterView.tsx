@@ -16,8 +16,9 @@ import { FaceRig } from './FaceRig.tsx';
 import { FallbackPet } from './FallbackPet.tsx';
 import { hitWhereDrawn } from './hitMask.ts';
 import { movesFor, playMoves } from './moves.ts';
-import type { PetStatus, VisualBehavior } from './petBehavior.ts';
+import { idleMotionTiming, type PetStatus, type VisualBehavior } from './petBehavior.ts';
 import { ReactionClip, type ReactionResult } from './ReactionClip.tsx';
+import { reels } from './reelPage.ts';
 import { ShakeDecorations } from './ShakeDecorations.tsx';
 import { shakeSizes } from './shakeSizes.ts';
 import { useFeignCaught } from './useFeignCaught.ts';
@@ -89,8 +90,11 @@ export function CharacterView(props: CharacterViewProps) {
   const isHeld = manipulation.phase === 'lifted';
   useEffect(() => {
     if (isStill || !view.current) return;
-    return playMoves(view.current, movesFor({ characterId, behavior, isHeld, isOnPatrol }), pageTime);
+    return playMoves(view.current, movesFor({ characterId, behavior, isHeld, isOnPatrol }), pageTime, reels);
   }, [isStill, characterId, behavior, isHeld, isOnPatrol]);
+
+  const isBlinking = profile.supportsBlink && state.blinking && plan.canBlink && !isSleeping;
+  useEffect(() => (isBlinking && view.current ? blink(view.current) : undefined), [isBlinking]);
 
   if (art === 'failed')
     return <FallbackPet status={status === 'error' ? 'idle' : status} reducedMotion={reducedMotion} />;
@@ -98,14 +102,12 @@ export function CharacterView(props: CharacterViewProps) {
   const artUrl = artOf(profile, shakeReaction, isSleeping);
   const hasPieces = !shakeReaction && !isSleeping && (profile.supportsLegacyFin || profile.supportsOrnamentMotion);
   const { body, pieces } = cutOuts[characterId];
-  const isBlinking = profile.supportsBlink && state.blinking && plan.canBlink && !isSleeping;
   const stirring =
     !shakeReaction && !reducedMotion && profile.supportsAmbientMotion && isAmbientMotionId(behavior) ? behavior : null;
   const reactionMode = reducedMotion ? 'static' : 'animated';
   const classes = [
     'original-pet',
     behaviorClass(behavior),
-    isBlinking && 'original-pet-blinking',
     isReacting && 'original-pet-reaction-active',
     isStirring && 'original-pet-ambient-motion-active',
     isOnPatrol && 'original-pet-dock-patrol',
@@ -198,6 +200,17 @@ export function CharacterView(props: CharacterViewProps) {
       )}
     </div>
   );
+}
+
+/** Shuts the eyes until it is told to end. A picture of that is gone a little earlier by itself. */
+function blink({ classList }: Element) {
+  const shut = 'original-pet-blinking';
+  const end = reels.play('blink', { times: [0.8 * idleMotionTiming.blinkMs], show: () => classList.add(shut) });
+  return () => {
+    end();
+    // Else the page would count as changed.
+    if (classList.contains(shut)) classList.remove(shut);
+  };
 }
 
 /** Another picture takes the place of the last one at once only if it has been loaded before. */

@@ -3,6 +3,7 @@ import { pageTime } from '../pageTime.ts';
 import { edgeTurnOf } from './edgeTurn.ts';
 import './fallbackPet.css';
 import { playMoves, standInMoves } from './moves.ts';
+import { reels } from './reelPage.ts';
 
 interface FallbackPetProps {
   status: keyof typeof standInMoves;
@@ -26,7 +27,7 @@ export function FallbackPet({ status, reducedMotion }: FallbackPetProps) {
     return () => removeEventListener('pointermove', look);
   }, []);
   useEffect(() => {
-    if (!reducedMotion && figure.current) return playMoves(figure.current, standInMoves[status], pageTime);
+    if (!reducedMotion && figure.current) return playMoves(figure.current, standInMoves[status], pageTime, reels);
   }, [status, reducedMotion]);
   return (
     <svg

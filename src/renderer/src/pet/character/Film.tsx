@@ -3,17 +3,22 @@ import { filmAcross } from '../../../../shared/characterResources/films.ts';
 import { pageTime } from '../pageTime.ts';
 import type { FilmStrip } from './characterPictures.ts';
 import { playFilm } from './playFilm.ts';
+import type { Reels } from './reels.ts';
 
 interface FilmProps extends HTMLAttributes<HTMLDivElement> {
   strip: FilmStrip;
+  /** For a film that comes again and again. If they have pictures of it, it never starts. */
+  reels?: Reels;
   onStart?(): void;
   onFailure?(): void;
 }
 
 const nothing = () => {};
+/** By then the page has made room for a film that begins. Its first drawing stands there already. */
+const settledMs = 40;
 
 /** Plays once, as soon as its picture is there. To play again it needs a new key. */
-export function Film({ strip, onStart = nothing, onFailure = nothing, ...rest }: FilmProps) {
+export function Film({ strip, reels, onStart = nothing, onFailure = nothing, ...rest }: FilmProps) {
   const view = useRef<HTMLDivElement>(null);
   const [{ animatedUrl, times }] = useState(strip);
   const start = useEffectEvent(onStart);
@@ -25,11 +30,17 @@ export function Film({ strip, onStart = nothing, onFailure = nothing, ...rest }:
       const place = `${(100 * column) / (filmAcross - 1)}% ${(100 * row) / lastRow}%`;
       view.current?.style.setProperty('background-position', place);
     };
+    const title = reels?.titleOf(animatedUrl) ?? null;
+    const replay = reels?.replay(title, times);
+    if (replay) return replay;
     let end = nothing;
     const picture = new Image();
     picture.onload = () => {
-      end = playFilm(times, show, pageTime);
       start();
+      const play = () => reels?.draw(title, { times, show }) ?? playFilm(times, show, pageTime);
+      end = pageTime.after(reels ? settledMs : 0, () => {
+        end = play();
+      });
     };
     picture.onerror = () => fail();
     picture.src = animatedUrl;
@@ -37,6 +48,6 @@ export function Film({ strip, onStart = nothing, onFailure = nothing, ...rest }:
       picture.onload = picture.onerror = null;
       end();
     };
-  }, [animatedUrl, times]);
+  }, [animatedUrl, times, reels]);
   return <div ref={view} {...rest} style={{ background: `url("${animatedUrl}") 0 0 / ${100 * filmAcross}% auto` }} />;
 }

@@ -2,11 +2,22 @@ import { type Off, together } from '../../../../shared/emitter.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { PageTime } from '../gestures/turns.ts';
 import type { PetStatus, VisualBehavior } from './petBehavior.ts';
+import type { Reels } from './reels.ts';
 
 /**
  * What the pet repeats. An animation without an end would keep the processor busy also between two breaths; these
  * moves are drawn step by step, and nothing is drawn until the next one.
  */
+
+/** In milliseconds. */
+export const gentleBeat = 100;
+
+/** What goes on for a while moves on common beats, so that one picture shows all of it. */
+export function untilBeat(time: PageTime, beat: number): number {
+  const left = beat - (time.now() % beat);
+  // A timer may be early.
+  return left < beat / 4 ? left + beat : left;
+}
 
 /** What a move changes: the elements that have a part, and the style by which it is moved. */
 const parts = {
@@ -32,6 +43,8 @@ export interface Move {
   poses: Partial<Record<keyof typeof parts, Pose>>;
   /** After so many times it is enough. */
   times?: number;
+  /** It goes on for so long that pictures of it are worth their place. */
+  isReel?: boolean;
   startsAfterMs?: number;
 }
 
@@ -70,9 +83,10 @@ const atRest = (periodMs: number, poses: Move['poses'], steps = 5, stepMs = 90):
   drawnMs: steps * stepMs,
   stepMs,
   poses,
+  isReel: true,
 });
-/** Without a pause, for as long as something goes on. */
-const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs = 40): Move => ({
+/** Without a pause, for as long as something goes on. The mouth needs four steps to speak. */
+const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs = 65): Move => ({
   periodMs,
   drawnMs: periodMs,
   stepMs,
@@ -80,7 +94,7 @@ const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs =
   times,
 });
 /** What moves by a few pixels only looks the same with fewer steps. */
-const gentle = (periodMs: number, poses: Move['poses'], times?: number) => lively(periodMs, poses, times, 70);
+const gentle = (periodMs: number, poses: Move['poses'], times?: number) => lively(periodMs, poses, times, gentleBeat);
 
 type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
 
@@ -128,7 +142,8 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
 };
 
 const stroll: Pose = (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px`;
-const strolling = [lively(3200, { stroll }, undefined, 160)];
+// The window moves too, by sixty pixels a second: nobody sees more steps than these.
+const strolling = [{ ...lively(3200, { stroll }, undefined, 400), isReel: true }];
 const hanging = [lively(2200, { figure: rock(6) })];
 
 /** What the pet does that stands in for the character. */
@@ -152,33 +167,43 @@ export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOcca
 }
 
 /** Plays moves until it is told to end; then every part stands as its style sheet has it. */
-export function playMoves(view: Element, moves: readonly Move[], time: PageTime): Off {
-  return together(...moves.map((move) => playMove(view, move, time)));
+export function playMoves(view: Element, moves: readonly Move[], time: PageTime, reels: Pick<Reels, 'play'>): Off {
+  return together(...moves.map((move) => playMove(view, move, time, reels)));
 }
 
-function playMove(view: Element, move: Move, time: PageTime): Off {
+function playMove(view: Element, move: Move, time: PageTime, reels: Pick<Reels, 'play'>): Off {
   const { periodMs, drawnMs, stepMs, poses, times = Infinity, startsAfterMs = (periodMs - drawnMs) / 2 } = move;
   const steps = Math.round(drawnMs / stepMs);
   const moved = (Object.keys(poses) as (keyof typeof parts)[]).map((part) => {
     const [selector, property] = parts[part];
-    return { style: view.querySelector<HTMLElement | SVGElement>(selector)?.style, property, pose: poses[part]! };
+    const values = Array.from({ length: steps }, (_, step) => poses[part]!((step + 1) / steps));
+    return { selector, style: view.querySelector<HTMLElement | SVGElement>(selector)?.style, property, values };
   });
-  const draw = (step: number) => {
-    for (const { style, property, pose } of moved) style?.setProperty(property, pose(step / steps));
-  };
   const clear = () => {
     for (const { style, property } of moved) style?.removeProperty(property);
   };
-  let waiting: Off = () => {};
-  const play = (step: number, played: number) => {
-    if (played === times) return clear();
-    draw(step);
-    const isLast = step === steps;
-    waiting = time.after(isLast ? Math.max(stepMs, periodMs - drawnMs) : stepMs, () =>
-      play(isLast ? 1 : step + 1, played + (isLast ? 1 : 0)),
-    );
+  const reel = {
+    times: Array<number>(steps).fill(stepMs),
+    show(step: number) {
+      for (const { style, property, values } of moved) style?.setProperty(property, values[step]!);
+    },
   };
-  waiting = time.after(startsAfterMs, () => play(1, 0));
+  const name = JSON.stringify(moved.map(({ selector, values }) => [selector, values]));
+  let waiting: Off = () => {};
+  const wait = (milliseconds: number, run: () => void) => {
+    waiting = time.after(milliseconds, run);
+  };
+  const play = (played: number) => {
+    if (played === times) return clear();
+    const again = () => play(played + 1);
+    if (move.isReel) waiting = reels.play(name, reel, () => wait(periodMs - drawnMs, again));
+    else step(0, again);
+  };
+  const step = (index: number, over: () => void) => {
+    reel.show(index);
+    wait(untilBeat(time, stepMs), () => (index + 1 < steps ? step(index + 1, over) : over()));
+  };
+  wait(startsAfterMs, () => play(0));
   return () => {
     waiting();
     clear();

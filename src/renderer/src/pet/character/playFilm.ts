@@ -2,16 +2,23 @@ import type { Off } from '../../../../shared/emitter.ts';
 import type { PageTime } from '../gestures/turns.ts';
 
 /** Shows one drawing after the other, each for its time. The last one stays. */
-export function playFilm(times: readonly number[], show: (drawing: number) => void, time: PageTime): Off {
+export function playFilm(
+  times: readonly number[],
+  show: (drawing: number) => void,
+  time: PageTime,
+  over?: () => void,
+): Off {
   const ends = times.map((_, drawing) => times.slice(0, drawing + 1).reduce((sum, ms) => sum + ms));
   const started = time.now();
   let waiting: Off = () => {};
   const next = () => {
     const passed = time.now() - started;
     // A busy page leaves out what it has missed.
-    const drawing = ends.findIndex((end) => end > passed);
-    show(drawing < 0 ? times.length - 1 : drawing);
-    if (drawing >= 0 && drawing < times.length - 1) waiting = time.after(ends[drawing]! - passed, next);
+    const due = ends.findIndex((end) => end > passed);
+    const drawing = due < 0 ? times.length - 1 : due;
+    show(drawing);
+    const then = drawing < times.length - 1 ? next : over;
+    if (then) waiting = time.after(ends[drawing]! - passed, then);
   };
   next();
   return () => waiting();

@@ -3,11 +3,12 @@ import { clamp } from '../../../../shared/curves.ts';
 import type { Off } from '../../../../shared/emitter.ts';
 import { pageTime } from '../pageTime.ts';
 import { edgeTurnOf } from './edgeTurn.ts';
+import { gentleBeat, untilBeat } from './moves.ts';
 
 /** How far the lights in the eyes wander. */
 const reachPx = { x: 1.8, y: 1.4 };
-/** Each look draws the character's picture anew. For lights that wander by two pixels so many are enough. */
-const restMs = 100;
+/** Nobody sees the lights move by less, and each look draws the character's picture anew. */
+const stepPx = 0.4;
 
 /** The eyes follow the pointer, without drawing the component anew. */
 export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean): void {
@@ -25,9 +26,10 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
             share(pointer.y - top - height / 2, height, upsideDown),
           ]
         : [0, 0];
-    const offsets = { '--look-x': `${(x * reachPx.x).toFixed(2)}px`, '--look-y': `${(y * reachPx.y).toFixed(2)}px` };
-    for (const [name, offset] of Object.entries(offsets)) {
-      if (element.style.getPropertyValue(name) !== offset) element.style.setProperty(name, offset);
+    const offset = (share: number, reach: number) => `${(stepPx * Math.round((share * reach) / stepPx)).toFixed(1)}px`;
+    const offsets = { '--look-x': offset(x, reachPx.x), '--look-y': offset(y, reachPx.y) };
+    for (const [name, value] of Object.entries(offsets)) {
+      if (element.style.getPropertyValue(name) !== value) element.style.setProperty(name, value);
     }
   });
 
@@ -48,7 +50,7 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
       'pointermove',
       ({ clientX: x, clientY: y }) => {
         newest = { x, y };
-        forgetLook ??= pageTime.after(restMs, () => {
+        forgetLook ??= pageTime.after(untilBeat(pageTime, gentleBeat), () => {
           forgetLook = undefined;
           look(newest);
         });

@@ -1,0 +1,150 @@
+import type { Off } from '../../../../shared/emitter.ts';
+import type { ReelKeeper, ReelPicture } from '../../../../shared/reels.ts';
+import type { PageTime } from '../gestures/turns.ts';
+import { playFilm } from './playFilm.ts';
+
+/** Drawings that follow one another, each for its time. The last of several is the pet at rest, as it stays. */
+export interface Reel {
+  times: readonly number[];
+  show(drawing: number): void;
+}
+
+/** The page in which the reels are shown. */
+export interface ReelPage {
+  /** The same text whenever the page looks the same; null while it moves by itself. */
+  look(): string | null;
+  /** Where the reels are seen. */
+  place(): ReelPicture['place'];
+  /** Tells of every change but those that are made in `own`. */
+  watch(changed: () => void): { own(change: () => void): void; end: Off };
+}
+
+/** What the desktop has of a reel. */
+interface Take {
+  id: number;
+  pictures: number;
+}
+
+/** So many pictures the desktop keeps, at some 130 kilobytes each. */
+const most = 100;
+const nothing = () => {};
+
+/**
+ * Shows what the pet repeats. While the page draws it, the desktop takes pictures. From then on it shows these whenever
+ * the page looks the same, and nothing has to be drawn.
+ */
+export class Reels {
+  readonly #keeper: ReelKeeper | undefined;
+  readonly #time: PageTime;
+  readonly #page: ReelPage;
+  /** By the name of the reel and the look of the page. The one that was used last is the last. */
+  readonly #takes = new Map<string, Take>();
+  #lastId = 0;
+  #freeAt = 0;
+  /** What the desktop shows, or has shown last. */
+  #shown: Take | undefined;
+
+  constructor({ keeper, time, page }: { keeper: ReelKeeper | undefined; time: PageTime; page: ReelPage }) {
+    this.#keeper = keeper;
+    this.#time = time;
+    this.#page = page;
+  }
+
+  /** Shows a reel once, as soon as no other one is running. The same name stands for the same drawings. */
+  play(name: string, reel: Reel, over = nothing): Off {
+    let end = nothing;
+    const begin = () => {
+      const title = this.titleOf(name);
+      end = this.replay(title, reel.times, over) ?? this.draw(title, reel, over);
+    };
+    const wait = this.#freeAt - this.#time.now();
+    if (wait > 0) end = this.#time.after(wait, begin);
+    else begin();
+    return () => end();
+  }
+
+  /** What a reel is called in a page that looks as it does now. */
+  titleOf(name: string): string | null {
+    const look = this.#keeper ? this.#page.look() : null;
+    return look && `${name} ${look}`;
+  }
+
+  /** Shows the pictures of a reel, if there are any. */
+  replay(title: string | null, times: Reel['times'], over = nothing): Off | null {
+    const take = title !== null && this.#takes.get(title);
+    if (!take) return null;
+    this.#remember(title, take);
+    this.#keeper?.play(take.id);
+    this.#shown = take;
+    const stop = () => {
+      if (this.#shown === take) this.#keeper?.stop();
+    };
+    const watch = this.#page.watch(() => {
+      watch.end();
+      stop();
+    });
+    return this.#occupy(times, watch.end, over, stop);
+  }
+
+  /** Has the page show a reel. Without a title there will be no pictures of it. */
+  draw(title: string | null, { times, show }: Reel, over = nothing): Off {
+    if (title === null) return playFilm(times, show, this.#time, over);
+    const take: Take = { id: ++this.#lastId, pictures: 0 };
+    const needed = Math.max(1, times.length - 1);
+    let [shown, isGood] = [-1, true];
+    const watch = this.#page.watch(() => {
+      isGood = false;
+    });
+    const showNext = (drawing: number) => {
+      watch.own(() => show(drawing));
+      shown = drawing;
+      if (!isGood || drawing === needed) return;
+      const picture = { reel: take.id, place: this.#page.place(), milliseconds: times[drawing]! };
+      this.#keeper?.record(picture).then(() => {
+        // One that comes late may show the next drawing.
+        if (shown === drawing) take.pictures++;
+      }, nothing);
+    };
+    const end = playFilm(times, showNext, this.#time);
+    const finish = () => {
+      watch.end();
+      if (isGood && take.pictures === needed) this.#remember(title, take);
+      else this.#keeper?.forget(take.id);
+    };
+    return this.#occupy(times, finish, over, end);
+  }
+
+  /** Runs for as long as a reel takes. `stop` only if it is ended before. */
+  #occupy(times: readonly number[], finish: () => void, over: () => void, stop: () => void): Off {
+    const length = times.reduce((sum, time) => sum + time, 0);
+    this.#freeAt = this.#time.now() + length;
+    let isRunning = true;
+    const end = () => {
+      isRunning = false;
+      finish();
+    };
+    const timer = this.#time.after(length, () => {
+      end();
+      over();
+    });
+    return () => {
+      if (!isRunning) return;
+      this.#freeAt = 0;
+      timer();
+      end();
+      stop();
+    };
+  }
+
+  #remember(title: string, take: Take): void {
+    this.#takes.delete(title);
+    this.#takes.set(title, take);
+    let pictures = 0;
+    for (const [each, { id, ...kept }] of [...this.#takes].reverse()) {
+      pictures += kept.pictures;
+      if (pictures <= most) continue;
+      this.#takes.delete(each);
+      this.#keeper?.forget(id);
+    }
+  }
+}
