@@ -41,15 +41,14 @@ type NativePetResourceRootResolution = Readonly<
 export async function resolveNativePetResourceRoot(given: {
   bundledRootDirectory: string;
   allowBundledFallback: boolean;
-  /** Without them no plugin can be installed. */
-  plugins?: PluginPackages;
+  plugins: PluginPackages;
 }): Promise<NativePetResourceRootResolution> {
   const { bundledRootDirectory, allowBundledFallback, plugins } = given;
   if (!isAbsolute(bundledRootDirectory)) {
     throw nativePetResourceError('INVALID_RESOURCE_ROOT', '原生宠物回退资源目录必须是绝对路径');
   }
-  const installed = await plugins?.readInstalledPlugin(resourcePluginId);
-  if (plugins && installed) return nativePetResourcesFromPlugin(installed, plugins);
+  const installed = await plugins.readInstalledPlugin(resourcePluginId);
+  if (installed) return nativePetResourcesFromPlugin(installed, plugins);
   return Object.freeze(
     allowBundledFallback
       ? { source: 'bundled', rootDirectory: bundledRootDirectory }

@@ -6,7 +6,7 @@ import type { Disk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import { type PluginFeatureName, pluginFeatures, pluginOf } from '../ports/families.ts';
 import { createFeatureHandles } from '../ports/handles.ts';
-import { isPluginHostRuntime } from './base/builtinManifests.ts';
+import { isPluginHostRuntime, remoteOptionalPluginIds } from './base/builtinManifests.ts';
 import type { HeldFeatures } from './base/heldFeatures.ts';
 import type { PluginManifest } from './base/manifest.ts';
 import type { PluginOperationTracker } from './base/operationTracker.ts';
@@ -56,6 +56,8 @@ export interface PluginHostServices {
   broker: CapabilityBroker;
   /** Leads callers to a plugin that runs in a process of its own, until what comes back is called. */
   attach(pluginId: string): Promise<() => Promise<void>>;
+  /** Switches what a plugin is for, also when the plugin itself has died or may ask for nothing any more. */
+  setActive(pluginId: string, active: boolean): Promise<void>;
 }
 
 /** What a plugin is for could not be made, which has been logged. Its card says that it failed. */
@@ -78,9 +80,10 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
   const held: HeldFeatures = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
   const direct = createFeatureHandles(held);
   const agentAdapters = Object.fromEntries(Object.entries(agents).map(([id, { adapter }]) => [id, adapter]));
+  const adapters = hostAdapters({ features: held, direct, agents: agentAdapters, clock, log });
   const broker = new CapabilityBroker({
     manifests,
-    adapters: hostAdapters({ features: held, direct, agents: agentAdapters, clock, log }),
+    adapters,
     operationTracker: tracker,
   });
   grantHostTargets(broker, manifests);
@@ -128,6 +131,7 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
       const remote = { ...services, runtimeFactory: (manifest: PluginManifest) => runtimeFactory(manifest, true) };
       return attachRemotePlugin(remote, remoteManifest(manifests, pluginId));
     },
+    setActive: (pluginId, active) => adapters.setActive(pluginId, active),
   });
   return new PluginHost({
     ...services,
@@ -141,7 +145,7 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
 
 function remoteManifest(manifests: readonly PluginManifest[], pluginId: string): PluginManifest {
   const isApplication = pluginId.startsWith('application.');
-  if (!isPluginHostRuntime(pluginId)) throw new Error('功能或 Agent 插件不在经过审核的 G8.5 远程清单内');
+  if (!remoteOptionalPluginIds.includes(pluginId)) throw new Error('功能或 Agent 插件不在经过审核的 G8.5 远程清单内');
   const manifest = manifests.find(({ id }) => id === pluginId);
   if (manifest && !manifest.bundled) return manifest;
   throw new Error(`只有真正迁移的${isApplication ? '官方应用联动' : '一方功能或 Agent '}插件可以连接远程桥接`);

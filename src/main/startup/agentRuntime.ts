@@ -60,7 +60,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const dsh = new DshAdapter({
     ...shared,
     bundleDirectory: dshBundle,
-    petResourceRoot: () => join(app.getAppPath(), 'resources/native-pets'),
+    petResourceRoot: () => application.resources.nativePetRoot,
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
     port: dshPort,

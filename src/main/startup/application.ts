@@ -11,6 +11,7 @@ import { createFeatureHandles } from '../ports/handles.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
+import { arePluginsFetched, FeatureResources } from './featureResources.ts';
 import { choosePlatform } from './plugins.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
@@ -69,7 +70,8 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  const platform = choosePlatform({ app, run, log, hasPriorLaunch });
+  const resources = new FeatureResources({ app, run, areFetched: arePluginsFetched(run) });
+  const platform = choosePlatform({ app, run, log, hasPriorLaunch, resources });
 
   return {
     desktop,
@@ -83,6 +85,7 @@ export function composeApplication(given: {
     framedWindows,
     pet,
     updater,
+    resources,
     platform,
     /** All features can be asked, whether they run yet or not. */
     connected: Promise.withResolvers<void>(),

@@ -21,12 +21,11 @@ function pathFrom(switches: Environment, name: string): string | undefined {
 
 /** What links each application. A test run leaves the home folder alone. */
 export function applicationAdapters(
-  { desktop: { app, dialog }, run, windows }: Application,
+  { desktop: { app, dialog }, run, windows, resources }: Application,
   { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
 ): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> & { wps: WpsAdapter } {
   const isTestRun = run.testSwitches === run.environment;
   const inUserData = (name: string) => join(app.getPath('userData'), name);
-  const resource = (path: string) => join(app.getAppPath(), 'resources', path);
   const environment = userEnvironment(run.environment, Object.keys(app.scriptModeEnvironment));
   const homeDirectory = isTestRun ? inUserData('agent-runtime-home') : app.getPath('home');
   const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
@@ -42,7 +41,7 @@ export function applicationAdapters(
   return {
     vscode: new VscodeAdapter({
       ...shared,
-      resource: resource('vscode-extension/vantrel-pal-vscode-0.1.0.vsix'),
+      resource: resources.packageFor('vscode'),
       integrationDirectory: inUserData('integrations/vscode'),
       command: pathFrom(run.testSwitches, 'VANTREL_E2E_VSCODE_COMMAND'),
       ...(isTestRun && {
@@ -54,7 +53,7 @@ export function applicationAdapters(
 
     jetbrains: new JetbrainsAdapter({
       ...shared,
-      resource: resource('jetbrains-plugin/vantrel-pal-jetbrains-0.1.0.jar'),
+      resource: resources.packageFor('jetbrains'),
       idePath: given('VANTREL_E2E_JETBRAINS_IDE_PATH', 'VANTREL_E2E_JETBRAINS_IDE_PATH 必须是绝对路径'),
       ...(isTestRun && {
         pluginsDirectory: inUserData('jetbrains-plugins'),
@@ -64,7 +63,7 @@ export function applicationAdapters(
 
     terminal: new TerminalAdapter({
       ...shared,
-      templates: resource('shell-integration'),
+      templates: resources.packageFor('terminal'),
       openCommand: terminal?.command,
       ...(isTestRun && {
         shellPath: '/bin/zsh',
@@ -75,7 +74,7 @@ export function applicationAdapters(
 
     browser: new BrowserAdapter({
       ...shared,
-      resource: resource('browser-extension'),
+      resource: resources.packageFor('browser'),
       nativeHostExecutablePath: app.getPath('exe'),
       nativeHostAppPath: app.isPackaged ? undefined : app.getAppPath(),
       ...(isTestRun && {
@@ -91,7 +90,7 @@ export function applicationAdapters(
 
     obsidian: new ObsidianAdapter({
       ...shared,
-      resource: resource('obsidian-plugin'),
+      resource: resources.packageFor('obsidian'),
       appPath: given('VANTREL_E2E_OBSIDIAN_APP_PATH', 'Obsidian E2E paths must be absolute'),
       selectVault: async () =>
         vaultOfTest ??
@@ -105,7 +104,7 @@ export function applicationAdapters(
 
     blender: new BlenderAdapter({
       ...shared,
-      resource: resource('blender-extension/vantrel-pal-blender-0.1.0.zip'),
+      resource: resources.packageFor('blender'),
       appPath: given('VANTREL_E2E_BLENDER_APP_PATH', 'Blender E2E app path must be absolute'),
       ...(isTestRun && {
         integrationDirectory: inUserData('blender-integration-profile'),
@@ -118,7 +117,7 @@ export function applicationAdapters(
 
     wps: new WpsAdapter({
       ...shared,
-      resource: resource('wps-addin/source'),
+      resource: resources.packageFor('wps'),
       appPath: given('VANTREL_E2E_WPS_APP_PATH', 'WPS E2E app path must be absolute'),
       runtimeHomeDirectory:
         given('VANTREL_E2E_WPS_RUNTIME_HOME', 'WPS E2E runtime home must be absolute') ??

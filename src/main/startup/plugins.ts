@@ -9,6 +9,7 @@ import type { ApplicationDiscovery } from '../applicationRuntime/adapter.ts';
 import type { ApplicationRuntimeEvent } from '../applicationRuntime/events.ts';
 import { findUninstalledApplicationPlugins } from '../applicationRuntime/uninstalledPlugins.ts';
 import type { Log } from '../base/log.ts';
+import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
 import type { HeldFeature } from '../plugins/base/heldFeatures.ts';
 import { PluginOperationTracker } from '../plugins/base/operationTracker.ts';
 import { createBuiltinPluginRegistry, type ResolvedPluginRegistry } from '../plugins/base/registry.ts';
@@ -21,6 +22,7 @@ import { PluginRegistryService } from '../plugins/center/registryService.ts';
 import { createPluginHost, type PluginHostNeeds } from '../plugins/platform.ts';
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
 import type { AnsweringFeatures } from '../ports/handles.ts';
+import type { FeatureResources } from './featureResources.ts';
 import { type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
 
@@ -29,13 +31,16 @@ interface PluginsGiven {
   run: Pick<Run, 'environment'>;
   log: Log;
   hasPriorLaunch: boolean;
+  resources: Pick<FeatureResources, 'areFetched'>;
 }
 
 /** Every feature is a plugin, unless that is switched off or cannot be. */
 export function choosePlatform(given: PluginsGiven): Platform {
-  const { app, run, log } = given;
+  const { app, run, log, resources } = given;
   try {
-    const registry = createBuiltinPluginRegistry(app.getVersion(), process.platform, run.environment);
+    const registry = createBuiltinPluginRegistry(app.getVersion(), process.platform, run.environment, {
+      remotePluginIds: resources.areFetched ? remoteOptionalPluginIds : [],
+    });
     log.logInfo('plugins.registryInitialized', {
       apiVersion: registry.apiVersion,
       enabled: registry.enabled,

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
 import { contentServer } from '../base/releaseSettings.ts';
 import { createProactiveBundle } from '../companion/proactiveBundle.ts';
@@ -7,13 +6,13 @@ import type { Application } from './application.ts';
 
 /** The pet speaks first only while nobody and nothing else wants its attention. */
 export function connectProactiveCompanion(application: Application): ProactiveCompanionAdapter {
-  const { desktop, log, config, pet, getLanguage, features, push } = application;
+  const { desktop, log, config, pet, getLanguage, features, push, resources } = application;
   const { app, powerMonitor } = desktop;
   const { conversation, personalReminders, restScreen } = features;
   return new ProactiveCompanionAdapter({
     createBundle: (isHandBusy) =>
       createProactiveBundle({
-        contentRoot: join(app.getAppPath(), 'resources/content'),
+        contentRoot: resources.contentRoot,
         userDataDirectory: app.getPath('userData'),
         locale: app.getLocale(),
         version: app.getVersion(),

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { together } from '../../shared/emitter.ts';
-import { PluginAssetProtocolHandler, pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
+import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { TrayMenu } from '../menus/trayMenu.ts';
 import { answerWindows, letPagesIn } from './answerWindows.ts';
 import type { Application } from './application.ts';
@@ -15,11 +15,8 @@ const findTheWayOut: StartStep<Application> = ({ run }) => {
   goThroughProxy(run.environment);
 };
 
-/** Pictures that a plugin may replace; without plugins they come with the application. */
-const serveCharacterImages: StartStep<Application> = ({ desktop: { app, protocol } }) => {
-  const bundledRendererRoot = join(app.getAppPath(), app.isPackaged ? 'out/renderer' : 'src/renderer/public');
-  const images = new PluginAssetProtocolHandler({ bundledRendererRoot, allowBundledFallback: true });
-  protocol.handle(pluginAssetScheme, (request) => images.handle(request));
+const serveCharacterImages: StartStep<Application> = ({ desktop: { protocol }, resources }) => {
+  protocol.handle(pluginAssetScheme, (request) => resources.images.handle(request));
 };
 
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {

@@ -12,6 +12,8 @@ export class ProductPluginDistributionError extends CodedError<string> {
 export interface PluginDistribution {
   initialize(): Promise<unknown>;
   shutdown(): Promise<unknown>;
+  /** There is another plugin host. What runs has to be led to it. */
+  reconnect(): Promise<unknown>;
   /** Tells that something about it has changed. */
   subscribe(listener: () => void): Off;
   overview(): DistributionOverview;

@@ -26,7 +26,10 @@ interface HostAdaptersGiven {
 const patienceMs = 1500;
 
 /** Where the requests of plugins end: at the features, their settings and the coding agents. */
-export function hostAdapters({ features, direct, agents, clock, log }: HostAdaptersGiven): CapabilityAdapters {
+export function hostAdapters({ features, direct, agents, clock, log }: HostAdaptersGiven): CapabilityAdapters & {
+  /** By the id of its plugin. Agents come back by themselves, and applications have nothing to switch. */
+  setActive(pluginId: string, active: boolean): Promise<void>;
+} {
   const call = (name: PluginFeatureName, operation: string, given: readonly unknown[]) =>
     (direct[name] as unknown as Record<string, Method>)[operation]!(...given);
 
@@ -73,6 +76,13 @@ export function hostAdapters({ features, direct, agents, clock, log }: HostAdapt
 
   return {
     ...Object.fromEntries(families),
+
+    async setActive(pluginId, active) {
+      const name = pluginFeatures.find((name) => pluginOf(name).id === pluginId);
+      if (name) return setActive(name, active);
+      const agent = agents[pluginId.replace(/^agent\./, '') as AgentRuntimeId] as Record<string, Method> | undefined;
+      if (!active) await agent?.pause?.();
+    },
 
     agentRuntime(target, method, given) {
       const id = target.replace(/^agent\./, '') as AgentRuntimeId;

@@ -302,6 +302,7 @@ test('plugins from packages are left to their distribution', async () => {
   const distribution: PluginDistribution = {
     initialize: () => Promise.reject(new Error('Damaged')),
     shutdown: call('shutdown'),
+    reconnect: call('reconnect'),
     subscribe: (listener) => {
       tell = listener;
       return () => {};
@@ -339,11 +340,9 @@ test('plugins from packages are left to their distribution', async () => {
     [() => service.installPlugin(wechat), refused('DISTRIBUTION_FAILED')],
     [() => service.updatePlugin(wechat), { ok: true }],
     [() => tracker.run(wechat, () => service.rollbackPlugin(wechat)), refused('OPERATION_IN_PROGRESS')],
+    [() => service.retryHost(), { ok: true }],
   ];
   for (const [step, answer] of steps) expect(await step(), String(step)).toMatchObject(answer);
   expect(itemOf(chat)).toMatchObject({ lifecycleState: 'active', userEnabled: true, disableBlockedByDependents: true });
-  expect(calls).toEqual([
-    ['uninstall', wechat, true],
-    ['update', wechat],
-  ]);
+  expect(calls).toEqual([['uninstall', wechat, true], ['update', wechat], ['reconnect']]);
 });

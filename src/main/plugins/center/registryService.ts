@@ -118,6 +118,7 @@ export class PluginRegistryService {
   }
 
   retryHost(): Promise<PluginActionResult> {
+    const { distribution, log } = this.#given;
     return this.#act(async () => {
       const release = this.#given.tracker.tryBlockAll();
       if (!release) throw new Refusal('OPERATION_IN_PROGRESS');
@@ -129,6 +130,7 @@ export class PluginRegistryService {
         // Before the new host starts: what it brings up goes to work at once.
         release();
         await this.#startHost();
+        await distribution?.reconnect().catch((error) => log.logError('plugins.reconnectFailed', error));
       } catch (error) {
         throw new Refusal('HOST_RETRY_FAILED', error);
       } finally {

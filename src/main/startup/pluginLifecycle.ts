@@ -1,0 +1,146 @@
+import { join } from 'node:path';
+import { type ApplicationRuntimeId, applicationRuntimeIds } from '../../shared/applicationRuntime.ts';
+import { isCharacterImagePlugin } from '../../shared/characterResources/assets.ts';
+import type { ApplicationRuntimeAdapter } from '../applicationRuntime/adapter.ts';
+import { assertApplicationResourceIdentity } from '../applicationRuntime/deliveredPackage.ts';
+import type { Log } from '../base/log.ts';
+import { contentServer } from '../base/releaseSettings.ts';
+import { SerialQueue } from '../base/serialQueue.ts';
+import { verifyProactiveContentResources } from '../companion/deliveredContent.ts';
+import { resolveNativePetResourceRoot } from '../nativePet/resourceRoot.ts';
+import { computeManifestSecurityProfile, requireDistributionEntry } from '../plugins/base/distribution.ts';
+import type { InstalledPluginSnapshot } from '../plugins/base/installedPlugin.ts';
+import { generateReviewedEntryModule } from '../plugins/base/reviewedEntry.ts';
+import {
+  resolveApplicationResources,
+  resolveVerifiedFeatureResources,
+} from '../plugins/packages/installedResources.ts';
+import { isReviewedFeaturePlugin } from '../plugins/packages/resources.ts';
+import type { PluginHostServices } from '../plugins/platform.ts';
+import type { FeatureResources } from './featureResources.ts';
+
+const featureNotReady = '功能或 Agent 插件的资源校验与权限代理尚未就绪';
+
+interface Given {
+  resources: FeatureResources;
+  /** What links the applications. They are connected later than this is made. */
+  applications: { readonly [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter };
+  /** Only what has just been verified. */
+  readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
+  /** Of the plugin host that there is at the moment. */
+  getServices(): PluginHostServices | undefined;
+  log: Pick<Log, 'logError'>;
+}
+
+/** Gives a plugin its place in the application while it runs in its process, and takes it away again. */
+export class PluginLifecycle {
+  readonly #given: Given;
+  readonly #queue = new SerialQueue();
+  /** How to take each of them away again. */
+  readonly #attached = new Map<string, () => Promise<void>>();
+
+  constructor(given: Given) {
+    this.#given = given;
+  }
+
+  /**
+   * Has to hear of every change: of a crash, of a start that failed, and of a new plugin host as well. When this fails,
+   * nobody is led to the plugin, and what it is for is off.
+   */
+  onPluginLifecycleChanged(
+    pluginId: string,
+    { enabled, hostState }: { enabled: boolean; hostState: string },
+  ): Promise<void> {
+    const kind = this.#kindOf(pluginId);
+    if (!kind) return Promise.resolve();
+    const isOn = enabled && hostState === 'active';
+    const { getServices, log } = this.#given;
+    const switchOff = async () => getServices()?.setActive(pluginId, false);
+    return this.#queue.run(async () => {
+      try {
+        const detach = this.#attached.get(pluginId);
+        this.#attached.delete(pluginId);
+        await detach?.();
+        await kind.findResources(isOn);
+        if (!isOn) return await switchOff();
+        const services = getServices();
+        if (!services) throw new Error(kind.notReady);
+        this.#attached.set(pluginId, await services.attach(pluginId));
+      } catch (error) {
+        await switchOff().catch((cause) => log.logError('plugins.switchOffFailed', cause, { pluginId }));
+        throw error;
+      }
+    });
+  }
+
+  /** None for a plugin that only stands for others. */
+  #kindOf(pluginId: string): { notReady: string; findResources(isOn: boolean): Promise<void> } | undefined {
+    if (pluginId === 'native-pet.codex-surfaces') {
+      return { notReady: '原生宠物权限代理尚未就绪', findResources: () => this.#findNativePets() };
+    }
+    const application = applicationRuntimeIds.find((id) => pluginId === `application.${id}`);
+    if (application) {
+      return { notReady: '应用联动权限代理尚未就绪', findResources: () => this.#findPackageFor(application) };
+    }
+    if (!isReviewedFeaturePlugin(pluginId)) return undefined;
+    return { notReady: featureNotReady, findResources: (isOn) => this.#findFeatureResources(pluginId, isOn) };
+  }
+
+  async #findNativePets(): Promise<void> {
+    const { resources, readInstalledPlugin } = this.#given;
+    resources.moveNativePets(resources.unavailable('native-pets'));
+    const { rootDirectory } = await resolveNativePetResourceRoot({
+      bundledRootDirectory: resources.bundledNativePets,
+      allowBundledFallback: !resources.areFetched,
+      plugins: {
+        readInstalledPlugin,
+        requireDistributionEntry,
+        computeManifestSecurityProfile,
+        generateReviewedEntryModule,
+      },
+    });
+    if (rootDirectory) resources.moveNativePets(rootDirectory);
+  }
+
+  /** Also for a plugin that is off: what it has put into a program can be removed at any time. */
+  async #findPackageFor(application: ApplicationRuntimeId): Promise<void> {
+    const { resources, applications, readInstalledPlugin } = this.#given;
+    const adapter = applications[application];
+    if (!adapter) return;
+    const pluginId = `application.${application}`;
+    const nowhere = resources.unavailable(pluginId);
+    adapter.setResourcePath(nowhere);
+    const { adapterResourcePath } = await resolveApplicationResources({
+      pluginId,
+      bundledAdapterResourcePath: resources.bundledPackageFor(application),
+      allowBundledFallback: !resources.areFetched,
+      readInstalledPlugin: () => readInstalledPlugin(pluginId),
+      assertIdentity: (files) => assertApplicationResourceIdentity(adapter, files),
+    });
+    adapter.setResourcePath(adapterResourcePath ?? nowhere);
+  }
+
+  async #findFeatureResources(pluginId: string, isOn: boolean): Promise<void> {
+    const { resources, readInstalledPlugin } = this.#given;
+    const speaks = pluginId === 'builtin.proactive-companion';
+    const spokeFrom = resources.contentRoot;
+    if (isCharacterImagePlugin(pluginId)) resources.images.setVerifiedRoot(pluginId, null);
+    if (speaks) resources.contentRoot = resources.unavailable('proactive-content');
+
+    const installed = await readInstalledPlugin(pluginId);
+    const found =
+      installed &&
+      (await resolveVerifiedFeatureResources(pluginId, installed, (folder) =>
+        verifyProactiveContentResources(folder, contentServer.keys),
+      ));
+    if (!isOn) return;
+    if (!found) throw new Error(featureNotReady);
+    if (isCharacterImagePlugin(pluginId)) resources.images.setVerifiedRoot(pluginId, found);
+    if (!speaks || !found.rootDirectory) return;
+    resources.contentRoot = join(found.rootDirectory, 'content');
+    if (resources.contentRoot === spokeFrom) return;
+    // The plugin has switched it on before there was anything to say.
+    await this.#given.getServices()?.setActive(pluginId, false);
+    await this.#given.getServices()?.setActive(pluginId, true);
+  }
+}
