@@ -13,6 +13,12 @@ export const arePluginsFetched = ({ environment, testSwitches }: Pick<Run, 'envi
   environment.VANTREL_PLUGIN_REGISTRY_V0 !== '0' &&
   testSwitches.VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS !== '1';
 
+interface Given {
+  app: Pick<App, 'getAppPath' | 'getPath' | 'isPackaged'>;
+  run: Pick<Run, 'testSwitches'>;
+  areFetched: boolean;
+}
+
 /**
  * Where the features find their pictures, their texts and what they put into other programs: in the application, or,
  * where plugins are fetched, nowhere until the plugin is there.
@@ -23,17 +29,13 @@ export class FeatureResources {
   readonly bundledNativePets: string;
   /** Of what the pet says of its own accord. */
   contentRoot: string;
-  readonly #app: Pick<App, 'getAppPath' | 'getPath'>;
+  readonly #given: Given;
   readonly #moves = new Emitter<{ nativePets: [string] }>();
   #nativePetRoot: string;
 
-  constructor(given: {
-    app: Pick<App, 'getAppPath' | 'getPath' | 'isPackaged'>;
-    run: Pick<Run, 'testSwitches'>;
-    areFetched: boolean;
-  }) {
+  constructor(given: Given) {
     const { app, run, areFetched } = given;
-    this.#app = app;
+    this.#given = given;
     this.areFetched = areFetched;
     this.images = new PluginAssetProtocolHandler({
       bundledRendererRoot: join(app.getAppPath(), app.isPackaged ? 'out/renderer' : 'src/renderer/public'),
@@ -45,15 +47,20 @@ export class FeatureResources {
     this.contentRoot = areFetched ? this.unavailable('proactive-content') : join(app.getAppPath(), 'resources/content');
   }
 
+  /** Everything as it comes with the application, for a run in which no plugin can be had. */
+  withoutPlugins(): FeatureResources {
+    return new FeatureResources({ ...this.#given, areFetched: false });
+  }
+
   /** A folder that is never there. */
   unavailable(name: string): string {
-    return join(this.#app.getPath('userData'), 'plugin-distribution', `${name}-unavailable`);
+    return join(this.#given.app.getPath('userData'), 'plugin-distribution', `${name}-unavailable`);
   }
 
   /** What the application itself has for a program. */
   bundledPackageFor(application: ApplicationRuntimeId): string {
     const spec = applicationResourceSpecs.find(({ pluginId }) => pluginId === `application.${application}`)!;
-    return join(this.#app.getAppPath(), 'resources', spec.resourceDirectory, spec.adapterResource);
+    return join(this.#given.app.getAppPath(), 'resources', spec.resourceDirectory, spec.adapterResource);
   }
 
   /** Where the package for a program lies when the application starts. */

@@ -39,7 +39,8 @@ function house(troubles: { connect?: string; setReady?: string; plugins?: true }
       throw new Error('no host');
     };
   }
-  const application = { platform } as Application;
+  const resources = { withoutPlugins: () => resources } as Application['resources'];
+  const application = { platform, resources } as Application;
   const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
   const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
   const started = sequence.run([connectFeatures, startFeatures], application);

@@ -66,6 +66,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
         // Nobody leads to the features now. They come anew, and answer by themselves.
         await all(lives.splice(0), end);
         application.platform = withoutPlugins(application.platform.answering);
+        application.resources = application.resources.withoutPlugins();
         await connectAll(application);
         throw error;
       }

@@ -15,8 +15,8 @@ const findTheWayOut: StartStep<Application> = ({ run }) => {
   goThroughProxy(run.environment);
 };
 
-const serveCharacterImages: StartStep<Application> = ({ desktop: { protocol }, resources }) => {
-  protocol.handle(pluginAssetScheme, (request) => resources.images.handle(request));
+const serveCharacterImages: StartStep<Application> = (application) => {
+  application.desktop.protocol.handle(pluginAssetScheme, (request) => application.resources.images.handle(request));
 };
 
 const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
