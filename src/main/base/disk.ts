@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { open, rm, writeFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Every step by which a store changes the disk, so that a test can watch the steps or stop between any two. */
 export interface Disk {
@@ -45,18 +46,33 @@ function flush(path: string, flags: string): void {
   }
 }
 
-/** Repeats what fails because another program holds the file, as virus scanners do with a fresh one for a moment. */
+/** A virus scanner, for one, holds a fresh file for a moment. */
+const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+/** Repeats what fails because another program holds the file. */
 export function insist(act: () => void): void {
   for (let pause = 5; ; pause *= 2) {
     try {
       act();
       return;
     } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException;
-      if (pause > 200 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error;
+      if (pause > 200 || !isHeld(error)) throw error;
     }
     // Whoever writes waits for the disk anyway.
     for (const end = performance.now() + pause; performance.now() < end; );
+  }
+}
+
+/** The same for folders, which are held as long as any of their files. Nobody waits meanwhile. */
+export async function insistPatiently(act: () => void): Promise<void> {
+  for (let pause = 5; ; pause *= 2) {
+    try {
+      act();
+      return;
+    } catch (error) {
+      if (pause > 2000 || !isHeld(error)) throw error;
+    }
+    await sleep(pause);
   }
 }
 
@@ -102,5 +118,7 @@ export const patientDisk: PatientDisk = {
   flushFolder: async (path) => {
     if (!isWindows) await flushLater(path, 'r');
   },
-  removeFolder: (path) => rm(path, { force: true, recursive: true }),
+  rename: isWindows ? (from, to) => insistPatiently(() => renameSync(from, to)) : renameSync,
+  // The tries count on Windows only.
+  removeFolder: (path) => rm(path, { force: true, recursive: true, maxRetries: isWindows ? 8 : 0 }),
 };

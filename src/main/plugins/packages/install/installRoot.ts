@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PatientDisk } from '../../../base/disk.ts';
 import type { Log } from '../../../base/log.ts';
+import { SerialQueue } from '../../../base/serialQueue.ts';
 import { dottedNamePattern } from '../../base/dottedName.ts';
 import type { TrustedSigningKeys } from '../packageFormat.ts';
 import { ensurePrivateInstallDirectory } from './installFiles.ts';
@@ -24,6 +25,8 @@ const uninstalled = /^\.uninstall-[0-9a-f-]{36}$/;
 export class InstallRoot {
   readonly #given: InstallRootOptions;
   readonly #plugins: string;
+  /** The lock refuses whoever comes second. That is for other programs, not for our own parts. */
+  readonly #queue = new SerialQueue();
 
   constructor(given: InstallRootOptions) {
     this.#given = given;
@@ -39,11 +42,13 @@ export class InstallRoot {
     operation: (installed: ReadonlyMap<string, Recovered>) => Promise<Result>,
   ): Promise<Result> {
     const { rootDirectory, disk } = this.#given;
-    await ensurePrivateInstallDirectory(rootDirectory, disk);
-    await ensurePrivateInstallDirectory(this.#plugins, disk);
-    return withInstallLock(rootDirectory, disk, async () => {
-      await this.#removeUninstalled();
-      return operation(await this.#recoverAll());
+    return this.#queue.run(async () => {
+      await ensurePrivateInstallDirectory(rootDirectory, disk);
+      await ensurePrivateInstallDirectory(this.#plugins, disk);
+      return withInstallLock(rootDirectory, disk, async () => {
+        await this.#removeUninstalled();
+        return operation(await this.#recoverAll());
+      });
     });
   }
 

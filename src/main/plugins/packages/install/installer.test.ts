@@ -286,9 +286,16 @@ test('what is damaged or strange stops every operation until somebody looks at i
 });
 
 test('a lock keeps others out for as long as whoever holds it may live', async () => {
+  const installer = open();
+  const inTurn = [
+    installer.installArchive(one!),
+    installer.installArchive(neighbour),
+    installer.readInstalledPlugin(dsh),
+  ];
+  expect(await Promise.all(inTurn)).toHaveLength(3);
   const both = await Promise.allSettled([open(), open()].map((installer) => installer.recoverPendingInstalls()));
   const busy = { status: 'rejected', reason: expect.objectContaining({ code: 'INSTALL_BUSY' }) };
-  expect(both).toEqual(expect.arrayContaining([{ status: 'fulfilled', value: [] }, busy]));
+  expect(both).toEqual(expect.arrayContaining([expect.objectContaining({ status: 'fulfilled' }), busy]));
   const now = new Date().toISOString();
   const owner = (pid: number, startedAt: string) => JSON.stringify({ pid, schemaVersion: 1, startedAt });
   const locks: [boolean, string | null, Date?][] = [

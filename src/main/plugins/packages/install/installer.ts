@@ -40,7 +40,7 @@ const refusal = (...said: ConstructorParameters<typeof PluginInstallV1Error>) =>
 
 /**
  * Keeps packed plugins on the disk, each whole or not at all. It only changes files: nothing runs because it is installed.
- * An operation that begins during another one is refused.
+ * Operations wait for each other; while another program is at work there, they are refused.
  */
 export class PluginInstaller {
   readonly #given: PluginInstallerOptions;
