@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -8,29 +8,13 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
 import type { UtilityProcess } from '../../../shell/desktop.ts';
 import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
-import { canonicalizeJcs } from '../../base/canonicalJson.ts';
 import { PluginCapabilityError } from '../base/capabilityError.ts';
-import { requireDistributionEntry } from '../base/distribution.ts';
-import type { InstalledPluginSnapshot } from '../base/installedPlugin.ts';
 import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
+import { type ExamplePackage, examplePackage, exampleUi, pluginId } from './examplePackage.ts';
 import { ExternalPluginHost, type ExternalPluginHostFailure } from './externalHost.ts';
 import { capabilityMethods } from './hostProtocol.ts';
 import { ExternalPluginProcessSpawner } from './processSpawner.ts';
 
-const pluginId = 'builtin.rest-screen';
-const both = (text: string) => ({ zh: text, en: text });
-const ui = canonicalizeJcs({
-  schemaVersion: 1,
-  contributions: [
-    {
-      id: 'garden',
-      slot: 'settings.section',
-      title: both('Garden'),
-      icon: 'pet',
-      actions: [{ id: 'water', label: both('Water'), style: 'primary' }],
-    },
-  ],
-});
 const folder = mkdtempSync(join(tmpdir(), 'plugin-process-'));
 const hostEntryPath = join(folder, 'host.mjs');
 beforeAll(() => build({ ...pluginProgram, outfile: hostEntryPath }));
@@ -39,26 +23,8 @@ const hosts: ExternalPluginHost[] = [];
 afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-interface PackageFiles {
-  files?: Record<string, string>;
-  links?: Record<string, string>;
-}
-
-function installed(main: string | Uint8Array, { files = {}, links = {} }: PackageFiles): InstalledPluginSnapshot {
-  const packageDirectory = mkdtempSync(join(folder, 'package-'));
-  mkdirSync(join(packageDirectory, 'payload'));
-  writeFileSync(join(packageDirectory, 'payload/main.mjs'), main);
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(packageDirectory, 'payload', name), text);
-  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(packageDirectory, 'payload', name));
-  const manifest = requireDistributionEntry(pluginId).targetManifest;
-  const entrypoints = { main: 'payload/main.mjs', ...(files['ui.json'] && { ui: 'payload/ui.json' }) } as const;
-  const version = { pluginId, version: manifest.version, manifest, entrypoints, packageDirectory };
-  const current = { ...version, installId: '', packageSha256: '', signerKeyId: '', signerPublicKeySha256: '' };
-  return { schemaVersion: 1, pluginId, generation: 1, current, previous: null };
-}
-
 /** A plugin with the application around it: `told` is what it asked for. */
-function hostOf(main: string | Uint8Array, options: PackageFiles & { timeoutMs?: number } = {}) {
+function hostOf(main: string | Uint8Array, options: Omit<ExamplePackage, 'main'> & { timeoutMs?: number } = {}) {
   const told: unknown[][] = [];
   const failures: ExternalPluginHostFailure[] = [];
   let started: UtilityProcess | undefined;
@@ -73,7 +39,7 @@ function hostOf(main: string | Uint8Array, options: PackageFiles & { timeoutMs?:
     };
   const scope = Object.fromEntries(capabilityMethods.map((method) => [method, answer(method)]));
   const host = new ExternalPluginHost({
-    installed: installed(main, options),
+    installed: examplePackage(folder, { ...options, main }),
     hostEntryPath,
     processSpawner: {
       spawn(given) {
@@ -296,7 +262,7 @@ test('a running plugin that fails, floods or hangs ends, and says so once', asyn
 test('what the user may press is declared, and the rest is refused without a word to the plugin', async () => {
   const { host, told } = hostOf(
     'export default { onUiAction: (action, { capabilities }) => capabilities.showNotification(action) }',
-    { files: { 'ui.json': ui } },
+    { files: { 'ui.json': exampleUi } },
   );
   await expect(host.pause()).rejects.toThrow('插件宿主状态不允许pause');
   await host.start();
@@ -316,7 +282,7 @@ test('however the application ends, no plugin outlives it', async () => {
     ['a loop', 'setTimeout(() => { for (;;); }, 10)', (application) => application.stdin!.end()],
   ];
   for (const [name, work, end] of ends) {
-    const { packageDirectory } = installed(`export default { activate() { ${work} } }`, {}).current;
+    const { packageDirectory } = examplePackage(folder, { main: `export default { activate() { ${work} } }` }).current;
     const plugin = { id: pluginId, version: '0.5.0', packageDirectory, mainEntry: 'payload/main.mjs' };
     const script = `
       import { serviceProcesses } from ${JSON.stringify(join(import.meta.dirname, '../../../shell/serviceProcesses.ts'))};
