@@ -87,6 +87,7 @@ test('an application that is switched off is heard no more, and the others are',
     return activitySignal?.eventType === 'note.created';
   });
   await turn(settings, 'on', 'Visual Studio Code Linking');
+  await settings.see('Active task/debug · 0');
   editor.report('task.started', newEventId());
   await settings.see('Active task/debug · 1');
   await editor.end();
