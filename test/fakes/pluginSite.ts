@@ -5,8 +5,9 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 
-/** A web server on loopback that offers packed plugins, and behaves as badly as a test wants. */
+/** A web server on loopback that offers packed plugins, compressed if asked, and behaves as badly as a test wants. */
 export interface FakePluginSite {
   /** As the settings of the application name a server. */
   readonly host: string;
@@ -28,11 +29,14 @@ export async function startPluginSite(): Promise<FakePluginSite> {
   const request = ['req', '-x509', '-newkey', 'ed25519', '-nodes', '-days', '2', ...subject];
   execFileSync('openssl', [...request, '-keyout', key, '-out', certificate], { stdio: 'pipe' });
   const identity = { key: readFileSync(key), cert: readFileSync(certificate) };
-  const server = createServer(identity, ({ url = '' }, response) => {
+  const server = createServer(identity, ({ url = '', headers }, response) => {
     const path = join(site.folder, url.replace(prefix, ''));
     if (!existsSync(path)) response.writeHead(404).end();
     else if (site.misbehave) site.misbehave(response, readFileSync(path));
-    else response.end(readFileSync(path));
+    else if (String(headers['accept-encoding']).includes('gzip')) {
+      const packed = gzipSync(readFileSync(path));
+      response.writeHead(200, { 'Content-Encoding': 'gzip', 'Content-Length': packed.length }).end(packed);
+    } else response.end(readFileSync(path));
   });
   await new Promise<void>((resolve) => server.listen(0, 'localhost', resolve));
   const site: FakePluginSite = {
