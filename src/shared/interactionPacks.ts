@@ -1,76 +1,32 @@
 /** Which games and shake reactions the pet knows, and how long they may take. */
 
-import { z } from 'zod';
-
 export const longPressModeIds = ['toss', 'shot-put', 'wind-up', 'burrow', 'bubble', 'paper-plane'] as const;
 export type LongPressModeId = (typeof longPressModeIds)[number];
 
 export const knownShakeReactionIds = ['dizzy', 'lost', 'wobble', 'feign', 'echo', 'bubbles'] as const;
 export type ShakeReactionId = (typeof knownShakeReactionIds)[number];
 
-const duration = z.int().min(100).max(6000);
-
-const longPressModeSpec = z.strictObject({
-  id: z.enum(longPressModeIds),
-  stage: z.enum(['native-window', 'local', 'fullscreen']),
+export interface LongPressModeSpec {
+  readonly id: LongPressModeId;
+  readonly stage: 'native-window' | 'local' | 'fullscreen';
   /** Whether a shake is noticed while the pet is held in this mode. */
-  allowsShake: z.boolean(),
-  cue: z.enum(['hands', 'gravity', 'orbit', 'holes', 'bubble', 'plane']),
-  normalPlaybackMaxMs: duration,
-  reducedMotionPlaybackMaxMs: duration,
-});
-export type LongPressModeSpec = Readonly<z.infer<typeof longPressModeSpec>>;
+  readonly allowsShake: boolean;
+  readonly cue: 'hands' | 'gravity' | 'orbit' | 'holes' | 'bubble' | 'plane';
+  readonly normalPlaybackMaxMs: number;
+  readonly reducedMotionPlaybackMaxMs: number;
+}
 
-const shakeReactionSpec = z.strictObject({
-  id: z.enum(knownShakeReactionIds),
-  reactionDurationMs: duration,
-  recoveryDurationMs: duration,
-});
-export type ShakeReactionSpec = Readonly<z.infer<typeof shakeReactionSpec>>;
-
-const hasUniqueIds = (entries: readonly { id: string }[]) =>
-  new Set(entries.map(({ id }) => id)).size === entries.length;
-
-const registrySchema = z.strictObject({
-  schemaVersion: z.literal(1),
-  providerId: z.literal('builtin.interaction-packs'),
-  longPressModes: z
-    .array(longPressModeSpec)
-    .min(1)
-    .max(6)
-    .refine(hasUniqueIds, 'long-press provider ids must be unique')
-    .superRefine((modes, context) => {
-      for (const { id, normalPlaybackMaxMs, reducedMotionPlaybackMaxMs } of modes) {
-        if (reducedMotionPlaybackMaxMs <= normalPlaybackMaxMs) continue;
-        context.addIssue({
-          code: 'custom',
-          path: [id, 'reducedMotionPlaybackMaxMs'],
-          message: 'reduced-motion duration cannot exceed normal duration',
-        });
-      }
-    }),
-  shakeReactions: z.array(shakeReactionSpec).min(1).max(6).refine(hasUniqueIds, 'shake provider ids must be unique'),
-});
+export interface ShakeReactionSpec {
+  readonly id: ShakeReactionId;
+  readonly reactionDurationMs: number;
+  readonly recoveryDurationMs: number;
+}
 
 export interface InteractionPackRegistry {
   readonly schemaVersion: 1;
   readonly providerId: 'builtin.interaction-packs';
   readonly longPressModes: readonly LongPressModeSpec[];
   readonly shakeReactions: readonly ShakeReactionSpec[];
-}
-
-const frozenCopies = <Entry extends object>(entries: readonly Entry[]): readonly Readonly<Entry>[] =>
-  Object.freeze(entries.map((entry) => Object.freeze({ ...entry })));
-
-/** Throws the schema's error for anything that is no registry; the answer never changes. */
-export function parseInteractionPackRegistry(value: unknown): InteractionPackRegistry {
-  const { schemaVersion, providerId, longPressModes, shakeReactions } = registrySchema.parse(value);
-  return Object.freeze({
-    schemaVersion,
-    providerId,
-    longPressModes: frozenCopies(longPressModes),
-    shakeReactions: frozenCopies(shakeReactions),
-  });
 }
 
 const mode = (
@@ -94,7 +50,7 @@ const reaction = (id: ShakeReactionId, reactionDurationMs: number, recoveryDurat
   recoveryDurationMs,
 });
 
-export const defaultInteractionPackRegistry = parseInteractionPackRegistry({
+export const defaultInteractionPackRegistry: InteractionPackRegistry = {
   schemaVersion: 1,
   providerId: 'builtin.interaction-packs',
   longPressModes: [
@@ -113,4 +69,4 @@ export const defaultInteractionPackRegistry = parseInteractionPackRegistry({
     reaction('echo', 1650, 420),
     reaction('bubbles', 2200, 450),
   ],
-});
+};

@@ -1,6 +1,7 @@
-import { defaultInteractionPackRegistry, parseInteractionPackRegistry } from '../../shared/interactionPacks.ts';
+import { defaultInteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import { type Port, unavailable } from '../ports/table.ts';
+import { parseInteractionPackRegistry } from './parseRegistry.ts';
 
 export interface TossSwitch {
   isPetTossEnabled(): boolean;
