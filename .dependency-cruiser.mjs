@@ -56,6 +56,13 @@ export default {
       to: { path: ['^src/shell/linux-host/', '^gi:'] },
     },
     {
+      name: 'one-desktop-knows-electron',
+      comment: 'Everybody else asks through the contract.',
+      severity: 'error',
+      from: { path: '^src/', pathNot: '^src/shell/electron/' },
+      to: { path: '^(node_modules/)?electron(/|$)' },
+    },
+    {
       name: 'no-circles',
       severity: 'error',
       from: {},

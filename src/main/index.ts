@@ -17,7 +17,7 @@ if (isBrowserNativeHostLaunch(process.argv)) {
 const appPath = join(import.meta.dirname, '../..');
 // The desktop needs a while to come up. The rest of the program is read meanwhile.
 const desktop = process.versions.electron
-  ? (await import('../shell/electron/index.ts')).createElectronDesktop({ appPath })
+  ? await (await import('../shell/electron/index.ts')).createElectronDesktop({ appPath })
   : (await import('../shell/linux/index.ts')).createLinuxDesktop({ appPath });
 const { launch } = await import('./startup/launch.ts');
 // Electron is ready only when this script has been read to its end, so it must not wait for that.

@@ -12,7 +12,10 @@ const { ElectronWindow } = await import('../../src/shell/electron/window.ts');
 
 desktopContract(async () => {
   app.end = () => {};
-  const desktop = createElectronDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
+  const desktop = await createElectronDesktop({
+    appPath: join(import.meta.dirname, '../..'),
+    pages: import.meta.dirname,
+  });
   desktop.protocol.registerSchemesAsPrivileged([]);
   app.begin();
   let opened = desk.tray?.menu.items;

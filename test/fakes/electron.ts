@@ -13,6 +13,9 @@ import { later, mustBeWhole, needsReady, state } from './electronWindow.ts';
 
 export { BrowserWindow } from './electronWindow.ts';
 
+/** Where a package has its own files beside the application's. */
+Object.assign(process, { resourcesPath: process.env.ELECTRON_RESOURCES ?? homedir() });
+
 interface Item {
   label?: string;
   click?: () => void;

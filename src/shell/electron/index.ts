@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import {
   app,
@@ -50,7 +51,7 @@ const ask = <Options, Answer>(
 const contentsOf = (window: DesktopWindow) => (window as ElectronWindow).native.webContents;
 
 /** The desktops of macOS and Windows. Until the application is ready, most parts of Electron must not even be touched. */
-export function createElectronDesktop(given: { appPath: string; pages?: string }): Desktop {
+export async function createElectronDesktop(given: { appPath: string; pages?: string }): Promise<Desktop> {
   const { appPath, pages = join(appPath, 'out/renderer') } = given;
   const messages = new PageMessages();
   const displays = new Emitter<ScreenEvents>();
@@ -165,7 +166,10 @@ export function createElectronDesktop(given: { appPath: string; pages?: string }
       fork: (script, args, options) =>
         serviceProcesses.fork(script, args, { ...options, env: { ...options.env, ...scriptMode } }),
     },
-    autoUpdater: new NoUpdates(app.getVersion()),
+    // Only a package that was made for a server of updates has this file.
+    autoUpdater: existsSync(join(process.resourcesPath, 'app-update.yml'))
+      ? (await import('./updates.ts')).packageUpdates
+      : new NoUpdates(app.getVersion()),
   };
   return withDriver(desktop, {
     evaluate: (window, expression) => contentsOf(window).executeJavaScript(`(async () => (${expression}))()`),

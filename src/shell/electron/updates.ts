@@ -1,0 +1,20 @@
+import { autoUpdater } from 'electron-updater';
+import type { AutoUpdater } from '../desktop.ts';
+
+const events: NodeJS.EventEmitter = autoUpdater;
+
+/** Looks where the package says, and checks what it gets. */
+export const packageUpdates: AutoUpdater = {
+  on(event, listener) {
+    events.on(event, listener);
+    return () => void events.off(event, listener);
+  },
+  set autoDownload(on: boolean) {
+    autoUpdater.autoDownload = on;
+  },
+  set autoInstallOnAppQuit(on: boolean) {
+    autoUpdater.autoInstallOnAppQuit = on;
+  },
+  checkForUpdates: async () => void (await autoUpdater.checkForUpdates()),
+  quitAndInstall: () => autoUpdater.quitAndInstall(),
+};
