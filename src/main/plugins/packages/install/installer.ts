@@ -72,11 +72,7 @@ export class PluginInstaller {
 
   /** None when there is no version to go back to. Both versions stay. */
   async rollbackToPrevious(pluginId: string, expectedCurrentInstallId: string): Promise<PluginRollbackResult | null> {
-    assertInstallId(pluginId, expectedCurrentInstallId, '回滚目标的当前安装ID无效');
-    return this.#root.whileInOrder(async (installed) => {
-      const old = installed.get(pluginId)?.snapshot;
-      if (!old) return null;
-      assertCurrent(old, expectedCurrentInstallId, '插件当前版本已变化，拒绝回滚');
+    return this.#changeCurrent(pluginId, expectedCurrentInstallId, '回滚', async (old) => {
       if (!old.previous) return null;
       const { installId, version } = old.previous;
       const state: PluginInstallState = {
@@ -87,19 +83,15 @@ export class PluginInstaller {
       };
       const write = (folder: PluginFolder) => folder.writeState(state, randomUUID());
       const { snapshot } = await this.#change(pluginId, installId, write, `插件${pluginId}回滚失败`);
-      return deepFreeze({ pluginId, fromVersion: old.current.version, version, snapshot });
+      return { pluginId, fromVersion: old.current.version, version, snapshot };
     });
   }
 
   /** None when the plugin is not installed. What it has stored elsewhere stays. */
   async uninstallPlugin(pluginId: string, expectedCurrentInstallId: string): Promise<PluginUninstallResult | null> {
-    assertInstallId(pluginId, expectedCurrentInstallId, '卸载目标的当前安装ID无效');
-    return this.#root.whileInOrder(async (installed) => {
-      const old = installed.get(pluginId)?.snapshot;
-      if (!old) return null;
-      assertCurrent(old, expectedCurrentInstallId, '插件当前版本已变化，拒绝卸载');
+    return this.#changeCurrent(pluginId, expectedCurrentInstallId, '卸载', async ({ current }) => {
       await this.#root.remove(pluginId);
-      return deepFreeze({ pluginId, version: old.current.version, installId: old.current.installId });
+      return { pluginId, version: current.version, installId: current.installId };
     });
   }
 
@@ -112,6 +104,27 @@ export class PluginInstaller {
     return this.#root.whileInOrder(async (installed) =>
       deepFreeze([...installed].map(([pluginId, { outcome }]) => ({ pluginId, outcome }))),
     );
+  }
+
+  /** Touches nothing but the version that the caller has seen. */
+  async #changeCurrent<Result>(
+    pluginId: string,
+    expectedInstallId: string,
+    action: '回滚' | '卸载',
+    change: (installed: InstalledPluginSnapshot) => Promise<Result>,
+  ): Promise<Result | null> {
+    assertPluginId(pluginId);
+    if (!uuidV4Pattern.test(expectedInstallId)) {
+      throw refusal('INSTALLED_STATE_INVALID', `${action}目标的当前安装ID无效`);
+    }
+    return this.#root.whileInOrder(async (installed) => {
+      const snapshot = installed.get(pluginId)?.snapshot;
+      if (!snapshot) return null;
+      if (snapshot.current.installId !== expectedInstallId) {
+        throw refusal('INSTALLED_STATE_INVALID', `插件当前版本已变化，拒绝${action}`);
+      }
+      return deepFreeze(await change(snapshot));
+    });
   }
 
   async #install(archivePath: string, expectedId?: string, onVerified?: OnVerified): Promise<PluginInstallResult> {
@@ -175,15 +188,6 @@ export class PluginInstaller {
 
 function assertPluginId(id: string): void {
   if (!dottedNamePattern.test(id)) throw refusal('INVALID_PLUGIN_ID', '插件ID无效');
-}
-
-function assertInstallId(pluginId: string, installId: string, complaint: string): void {
-  assertPluginId(pluginId);
-  if (!uuidV4Pattern.test(installId)) throw refusal('INSTALLED_STATE_INVALID', complaint);
-}
-
-function assertCurrent({ current }: InstalledPluginSnapshot, expectedInstallId: string, complaint: string): void {
-  if (current.installId !== expectedInstallId) throw refusal('INSTALLED_STATE_INVALID', complaint);
 }
 
 /** Throws for an older version, and for another package that calls itself the same version. */
