@@ -35,6 +35,20 @@ export const obsidianPlugin: BuildOptions = {
   minifySyntax: true,
 };
 
+export const mainProgram = {
+  entryPoints: [join(root, 'src/main/index.ts')],
+  outdir: join(out, 'main'),
+  bundle: true,
+  // A browser's host reads only its own part, and the desktop comes up before the rest is read.
+  splitting: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node24',
+  external: ['electron'],
+  sourcemap: 'linked',
+  banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+} satisfies BuildOptions;
+
 export async function build(): Promise<void> {
   // With a wrong key the pet would never appear.
   signingKeysOf(pluginServer);
@@ -43,19 +57,7 @@ export async function build(): Promise<void> {
   await Promise.all([
     esbuild(obsidianPlugin),
     esbuild(pluginProgram),
-    esbuild({
-      entryPoints: [join(root, 'src/main/index.ts')],
-      outdir: join(out, 'main'),
-      bundle: true,
-      // A browser's host reads only its own part, and the desktop comes up before the rest is read.
-      splitting: true,
-      platform: 'node',
-      format: 'esm',
-      target: 'node24',
-      external: ['electron'],
-      sourcemap: 'linked',
-      banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
-    }),
+    esbuild(mainProgram),
     // Agents start it at every step of their work, with whatever Node the pet has: the smaller the better.
     esbuild({
       entryPoints: [join(root, 'src/main/agentRuntime/lifecycleHook/index.ts')],

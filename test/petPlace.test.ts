@@ -1,24 +1,11 @@
-import { spawn } from 'node:child_process';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { isDeepStrictEqual } from 'node:util';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { defaultArchiveFolderName } from '../src/shared/values.ts';
-import { type Pet, startPet } from './harness/pet.ts';
+import { drag, offerFiles } from './harness/fileDrop.ts';
+import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
-
-/** Drags the pet's window as its page does, and answers where it is then. */
-async function drag(window: AppWindow, [x, y]: [number, number]) {
-  const state = await window.evaluate(`(async () => {
-    await api.beginPetWindowDrag();
-    api.moveWindow(${x}, ${y});
-    return api.endPetWindowDrag();
-  })()`);
-  const { x: left, y: top } = await window.bounds();
-  return { state, place: [left, top] };
-}
 
 const resting = (edge: string) => ({ layout: 'compact', edge, patrolling: false });
 
@@ -140,49 +127,21 @@ test('a thrown pet flies off the screen and comes home to its edge', async () =>
   expect([x, y]).toEqual(home.place);
 });
 
-/** Another program that shows files; answers what became of the next drag. */
-async function showFiles({ screen }: Pet, x: number, y: number, paths: string[]) {
-  const program = join(import.meta.dirname, 'fakes/fileManager.js');
-  const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'gjs', program, `${x}`, `${y}`, ...paths], {
-    env: screen.environment,
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  onTestFinished(() => void child.kill());
-  const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
-  await lines.next();
-  return async () => (await lines.next()).value;
-}
-
 test('files that are dragged from another program onto the pet are put into its folder', async () => {
   const pet = await startPet();
   const desktop = join(pet.screen.home, 'Desktop');
   const names = ['购物单.txt', 'plan b'];
   for (const name of names) await writeFile(join(desktop, name), name);
 
-  const window = await pet.window('pet');
-  await drag(window, [400, 300]);
-  await window.evaluate(`(() => {
-    api.setIgnoreMouse(true);
-    api.setPetDropTargetBounds({ x: 107, y: 35, width: 106, height: 106 });
-  })()`);
-  await pet.window('pet-drop');
-  const nextDrag = await showFiles(
+  const drop = await offerFiles(
     pet,
-    40,
-    40,
     names.map((name) => join(desktop, name)),
   );
   // A game takes the place for files away for a while.
+  const window = await pet.window('pet');
   await window.evaluate(`api.beginPetTossLift({ mode: 'burrow' }).then(() => api.cancelPetTossLift())`);
   await until('the pet to be home', async () => (await window.bounds()).width === 320);
-  await pet.hand.move({ x: 70, y: 70 });
-  await pet.hand.press();
-  await pet.hand.move({ x: 560, y: 388 }, 300);
-  await until('the pet to hold out for them', () =>
-    window.evaluate(`document.body.textContent.includes('Release to file this')`),
-  );
-  await pet.hand.release();
-  expect(await nextDrag()).toBe('taken');
+  expect(await drop()).toBe('taken');
   await until('the desktop to be tidy', async () => (await readdir(desktop)).length === 1);
   expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
 });

@@ -13,6 +13,8 @@ export interface PetOptions {
   /** Stand in the home folder before the start. */
   home?: Record<string, string | object>;
   environment?: Record<string, string>;
+  /** Another build of the application. */
+  program?: string;
   /** The pet is still saying what it says at its start. */
   speaks?: boolean;
 }
@@ -20,7 +22,7 @@ export interface PetOptions {
 /** Starts the application on a screen of its own. Both end with the test, however it ends. */
 export async function startPet(options: PetOptions = {}): Promise<Pet> {
   const screen = await startVirtualScreen(options.screen);
-  const pet = new Pet(screen, options.environment ?? {});
+  const pet = new Pet(screen, options.environment ?? {}, options.program);
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await pet.leaveTraces(task.name);
     await pet.end();

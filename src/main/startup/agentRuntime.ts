@@ -112,7 +112,10 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   return {
     answers: manager,
     // Nobody waits for the first look at what is installed.
-    setReady: () => void manager.initialize().catch((error) => log.logError('agentRuntime.startFailed', error)),
+    setReady: () =>
+      void application.platform.isComplete
+        .then(() => manager.initialize())
+        .catch((error) => log.logError('agentRuntime.startFailed', error)),
     setActive(isActive) {
       if (isActive) return;
       tools.close();

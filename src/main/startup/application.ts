@@ -71,7 +71,7 @@ export function composeApplication(given: {
   });
 
   const resources = new FeatureResources({ app, run, areFetched: arePluginsFetched(run) });
-  const platform = choosePlatform({ app, run, log, hasPriorLaunch, resources });
+  const platform = choosePlatform({ desktop, run, log, hasPriorLaunch, resources });
 
   return {
     desktop,

@@ -31,6 +31,7 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     log,
     mayBegin: async () => {
       await petIsDrawn(application);
+      await application.platform.isComplete;
       await application.platform.settleApplications();
     },
   });

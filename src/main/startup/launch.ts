@@ -4,6 +4,8 @@ import type { Environment } from '../base/userEnvironment.ts';
 import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { DiagnosticLog, detectPriorLaunch } from '../diagnosticLog/diagnosticLog.ts';
 import { composeApplication } from './application.ts';
+import { arePluginsFetched } from './featureResources.ts';
+import { rememberFirstStart } from './fetchedPlugins.ts';
 import { prepareRun } from './run.ts';
 import { StartSequence } from './startSequence.ts';
 import { startSteps } from './steps.ts';
@@ -45,6 +47,7 @@ export async function launch(desktop: Desktop, environment: Environment, process
 
   const logs = app.getPath('logs');
   const hasPriorLaunch = detectPriorLaunch(logs);
+  if (!hasPriorLaunch && arePluginsFetched(run)) await rememberFirstStart(app.getPath('userData'), log);
   log.initLogging({ directory: logs, version: app.getVersion() });
   await sequence.run(startSteps(sequence), composeApplication({ desktop, run, log, hasPriorLaunch }));
 }

@@ -42,6 +42,10 @@ export interface Platform {
   ): Pick<ApplicationRuntimeManagerGiven, 'adapters' | 'eventRouters'>;
   /** Everything is connected: what the user wants is switched on. When this fails, nothing is. */
   start(): Promise<void>;
+  /** What starts processes of its own comes after the pet. */
+  petIsThere(): Promise<void>;
+  /** By then every agent and application that is on can be heard. */
+  readonly isComplete: Promise<void>;
   /** Other programs may be started now, to see which applications a new user has linked already. */
   settleApplications(): Promise<void>;
   /** After the last feature. */
@@ -83,6 +87,8 @@ export function withoutPlugins(answering: AnsweringFeatures = {}): Platform {
     agents: (adapters) => ({ adapters }),
     applications: (adapters) => ({ adapters }),
     async start() {},
+    async petIsThere() {},
+    isComplete: Promise.resolve(),
     async settleApplications() {},
     async end() {},
   };

@@ -3,9 +3,9 @@ import { type ApplicationRuntimeId, applicationRuntimeIds } from '../../shared/a
 import { systemClock } from '../../shared/clock.ts';
 import type { PluginLifecycleState } from '../../shared/plugins.ts';
 import type { AgentRuntimeId } from '../../shared/values.ts';
-import type { App } from '../../shell/desktop.ts';
+import type { Desktop } from '../../shell/desktop.ts';
 import type { AgentRuntimeEvent } from '../agentRuntime/events.ts';
-import type { ApplicationDiscovery } from '../applicationRuntime/adapter.ts';
+import type { ApplicationDiscovery, ApplicationRuntimeAdapter } from '../applicationRuntime/adapter.ts';
 import type { ApplicationRuntimeEvent } from '../applicationRuntime/events.ts';
 import { findUninstalledApplicationPlugins } from '../applicationRuntime/uninstalledPlugins.ts';
 import type { Log } from '../base/log.ts';
@@ -19,26 +19,27 @@ import { ApplicationPluginBridge } from '../plugins/bridges/applications.ts';
 import { CharacterResourcesBridge } from '../plugins/bridges/characterResources.ts';
 import { FeatureBridge } from '../plugins/bridges/featureBridge.ts';
 import { PluginRegistryService } from '../plugins/center/registryService.ts';
-import { createPluginHost, type PluginHostNeeds } from '../plugins/platform.ts';
+import { createPluginHost, type PluginHostNeeds, type PluginHostServices } from '../plugins/platform.ts';
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
 import type { AnsweringFeatures } from '../ports/handles.ts';
 import type { FeatureResources } from './featureResources.ts';
+import { bringBackPlugins, fetchPlugins } from './fetchedPlugins.ts';
 import { type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
 
 interface PluginsGiven {
-  app: Pick<App, 'getPath' | 'getVersion'>;
+  desktop: Pick<Desktop, 'app' | 'utilityProcess'>;
   run: Pick<Run, 'environment'>;
   log: Log;
   hasPriorLaunch: boolean;
-  resources: Pick<FeatureResources, 'areFetched'>;
+  resources: FeatureResources;
 }
 
 /** Every feature is a plugin, unless that is switched off or cannot be. */
 export function choosePlatform(given: PluginsGiven): Platform {
-  const { app, run, log, resources } = given;
+  const { desktop, run, log, resources } = given;
   try {
-    const registry = createBuiltinPluginRegistry(app.getVersion(), process.platform, run.environment, {
+    const registry = createBuiltinPluginRegistry(desktop.app.getVersion(), process.platform, run.environment, {
       remotePluginIds: resources.areFetched ? remoteOptionalPluginIds : [],
     });
     log.logInfo('plugins.registryInitialized', {
@@ -57,19 +58,37 @@ export function choosePlatform(given: PluginsGiven): Platform {
 type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, ApplicationRuntimeEvent>;
 
 /** A feature is reached while its plugin is on, and the plugin does only what it may. */
-function withPlugins({ app, log, hasPriorLaunch }: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
-  const userDataDirectory = app.getPath('userData');
+function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
+  const { desktop, log, hasPriorLaunch, resources } = given;
+  const userDataDirectory = desktop.app.getPath('userData');
   const tracker = new PluginOperationTracker();
   const surroundings = { clock: systemClock, log };
   /** All that the plugins lead to. It comes in before the first host is made. */
   const held: Pick<Needs, 'features' | 'agents' | 'applications'> = { features: {}, agents: {}, applications: {} };
   const characters = new CharacterResourcesBridge();
+  const linkers: { [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter } = {};
+  let services: PluginHostServices | undefined;
 
+  const distribution = resources.areFetched
+    ? fetchPlugins({
+        ...{ desktop, registry, log, getServices: () => services },
+        lifecycle: { resources, applications: linkers },
+      })
+    : undefined;
   const service = new PluginRegistryService({
     ...{ registry, tracker, log },
     storageManager: new PluginStorageManager({ rootDirectory: join(userDataDirectory, 'plugins'), ...surroundings }),
     hostFactory: (options) =>
-      createPluginHost({ registry, userDataDirectory, characters, tracker, ...held, ...surroundings }, options),
+      createPluginHost(
+        {
+          ...{ registry, userDataDirectory, characters, tracker, ...held, ...surroundings },
+          onReady: (ready) => {
+            services = ready;
+          },
+        },
+        options,
+      ),
+    ...(distribution && { distribution }),
     resolveInitialDisabledPluginIds: () =>
       findUninstalledApplicationPlugins(
         Object.values(held.applications).map(({ adapter }) => adapter),
@@ -77,6 +96,9 @@ function withPlugins({ app, log, hasPriorLaunch }: PluginsGiven, registry: Resol
       ),
   });
   const answering: AnsweringFeatures = { plugins: { answers: service } };
+  const complete = Promise.withResolvers<void>();
+  if (!distribution) complete.resolve();
+  let migration: ReturnType<typeof bringBackPlugins> | undefined;
 
   return {
     answering,
@@ -104,6 +126,7 @@ function withPlugins({ app, log, hasPriorLaunch }: PluginsGiven, registry: Resol
       return { adapters: bridges, routers: bridges, dshCallbacks: bridges.dsh.dshCallbacks };
     },
     applications(adapters) {
+      Object.assign(linkers, adapters);
       const bridgeTo = (application: ApplicationRuntimeId) => {
         const adapter = adapters[application];
         const bridge = new ApplicationPluginBridge<ApplicationDiscovery, ApplicationRuntimeEvent>(adapter, tracker);
@@ -122,7 +145,18 @@ function withPlugins({ app, log, hasPriorLaunch }: PluginsGiven, registry: Resol
         log.logInfo('plugins.characterResourcesReady', { ...summary, characterCount: characterIds.length });
       }
     },
+    async petIsThere() {
+      if (!distribution) return;
+      await service.startFetched();
+      complete.resolve();
+      migration = bringBackPlugins({ userDataDirectory, registry, service, distribution, hasPriorLaunch, log });
+    },
+    isComplete: complete.promise,
     settleApplications: () => service.settleApplicationDefaults(),
-    end: () => service.shutdown(),
+    end() {
+      migration?.end();
+      distribution?.end();
+      return service.shutdown();
+    },
   };
 }

@@ -7,6 +7,7 @@ import { answerWindows, letPagesIn } from './answerWindows.ts';
 import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
+import { petIsDrawn } from './petIsDrawn.ts';
 import { goThroughProxy } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
@@ -59,6 +60,12 @@ const showTray: StartStep<Application> = async (application) => {
   };
 };
 
+const bringFetchedPluginsBack: StartStep<Application> = (application) => {
+  void petIsDrawn(application)
+    .then(() => application.platform.petIsThere())
+    .catch((error) => application.log.logError('plugins.restoreFailed', error));
+};
+
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
@@ -79,6 +86,7 @@ export function startSteps(sequence: StartSequence): StartStep<Application>[] {
     putPetDownForSleep,
     showTray,
     lookForUpdates,
+    bringFetchedPluginsBack,
     startFeatures,
   ];
 }

@@ -91,6 +91,16 @@ export class PluginRegistryService {
     });
   }
 
+  /** Brings back the fetched plugins that the user has left on. Each needs a process, so this comes after the pet. */
+  startFetched(): Promise<void> {
+    const { distribution, log } = this.#given;
+    return this.#queue.run(async () => {
+      // What comes in packages costs nothing of what comes with the application.
+      await distribution?.initialize().catch((error) => log.logError('plugins.distributionFailed', error));
+      this.#publish();
+    });
+  }
+
   /**
    * At the first start the applications that have a link to the pet come on, except where the user was quicker. It
    * takes a while to find them, so this waits until the pet is there.
@@ -221,7 +231,7 @@ export class PluginRegistryService {
   }
 
   async #start(): Promise<void> {
-    const { registry, distribution, log } = this.#given;
+    const { registry } = this.#given;
     await this.#choices.load();
     if (!this.#choices.areApplicationsSettled) {
       for (const { manifest } of registry.plugins) {
@@ -231,8 +241,6 @@ export class PluginRegistryService {
       }
     }
     await this.#startHost();
-    // What comes in packages costs nothing of what comes with the application.
-    await distribution?.initialize().catch((error) => log.logError('plugins.distributionFailed', error));
   }
 
   async #startHost(): Promise<void> {

@@ -62,6 +62,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   #catalog: Catalog | undefined;
   #status: DistributionOverview['status'];
   #errorCode: string | null = null;
+  #hasEnded = false;
 
   constructor(given: Given) {
     this.#given = given;
@@ -118,6 +119,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     const { source } = this.#given;
     if (!source) return;
     for (const entry of this.#fetched()) {
+      if (this.#hasEnded) return;
       await this.#guard(entry.id, async () => {
         const installed = await source.installer.readInstalledPlugin(entry.id);
         if (installed) await this.#bringBack(entry, installed);
@@ -133,6 +135,11 @@ export class ProductPluginDistribution implements PluginDistribution {
       if (snapshot?.enabled) await this.#guard(id, () => this.#given.onPluginLifecycleChanged(id, snapshot));
     }
     this.#changes.emit('change');
+  }
+
+  /** The application quits: nothing more is started. */
+  end(): void {
+    this.#hasEnded = true;
   }
 
   /** Whatever a plugin needs ends after it. All of them stay switched on. */

@@ -47,6 +47,7 @@ export function DistributionActions(props: DistributionActionsProps) {
             id: action,
             semantic: action,
             label: texts[action],
+            ariaLabel: `${texts[action]}: ${item.displayName[language]}`,
             busyLabel: texts[busyLabels[action]],
             busy: operation === action,
             disabled: isOut,

@@ -1,0 +1,137 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import type { Desktop } from '../../shell/desktop.ts';
+import type { Log } from '../base/log.ts';
+import { pluginServer } from '../base/releaseSettings.ts';
+import type { ResolvedPluginRegistry } from '../plugins/base/registry.ts';
+import { PluginStorageManager } from '../plugins/base/storage.ts';
+import type { PluginRegistryService } from '../plugins/center/registryService.ts';
+import { ProductPluginDistribution } from '../plugins/distribution/productDistribution.ts';
+import { FirstPartyPluginUpgradeMigration, rememberFreshInstall } from '../plugins/distribution/upgradeMigration.ts';
+import { FirstPartyLocalLifecycle } from '../plugins/external/localLifecycle.ts';
+import { ExternalPluginProcessSpawner } from '../plugins/external/processSpawner.ts';
+import { ExternalPluginSafetySupervisor } from '../plugins/external/safetySupervisor.ts';
+import { PluginInstaller } from '../plugins/packages/install/installer.ts';
+import { FirstPartyRemoteDistribution } from '../plugins/packages/remoteDistribution.ts';
+import { signingKeysOf } from '../plugins/packages/trustRoots.ts';
+import type { PluginHostServices } from '../plugins/platform.ts';
+import { PluginLifecycle } from './pluginLifecycle.ts';
+
+const folderOf = (userDataDirectory: string, name = '') => join(userDataDirectory, 'plugin-distribution', name);
+const migrationStorage = (userDataDirectory: string, surroundings: { clock: Clock; log: Log }) =>
+  new PluginStorageManager({ rootDirectory: folderOf(userDataDirectory), ...surroundings }).scope(
+    'host.first-party-plugin-upgrade',
+    1,
+  );
+
+/** Before the first start leaves any other trace. */
+export const rememberFirstStart = (userDataDirectory: string, log: Log): Promise<void> =>
+  rememberFreshInstall(migrationStorage(userDataDirectory, { clock: systemClock, log }));
+
+interface Given {
+  desktop: Pick<Desktop, 'app' | 'utilityProcess'>;
+  registry: ResolvedPluginRegistry;
+  log: Log;
+  lifecycle: Omit<ConstructorParameters<typeof PluginLifecycle>[0], 'readInstalledPlugin' | 'log' | 'getServices'>;
+  /** Of the plugin host that there is at the moment. */
+  getServices(): PluginHostServices | undefined;
+}
+
+/** The plugins that the user fetches, each in a process of its own. Only a build with keys has any. */
+export function fetchPlugins(given: Given): ProductPluginDistribution {
+  const { desktop, registry, log, getServices } = given;
+  const { app, utilityProcess } = desktop;
+  const userDataDirectory = app.getPath('userData');
+  const surroundings = { clock: systemClock, log };
+  const storageIn = (folder: string) =>
+    new PluginStorageManager({ rootDirectory: folderOf(userDataDirectory, folder), ...surroundings });
+  const host = { appVersion: app.getVersion(), platform: process.platform as 'darwin' | 'linux' | 'win32' };
+  const keys = signingKeysOf(pluginServer);
+  const installer = new PluginInstaller({
+    rootDirectory: folderOf(userDataDirectory, 'install'),
+    trustedKeys: keys.packageSigningKeys,
+    ...host,
+    log,
+  });
+  const supervisor = new ExternalPluginSafetySupervisor({
+    storage: storageIn('safety'),
+    resolveBroker: () => {
+      const services = getServices();
+      if (!services) throw new Error('官方插件受控宿主尚未就绪');
+      return services.broker;
+    },
+  });
+  const shared = {
+    storage: storageIn('lifecycle'),
+    hostEntryPath: join(app.getAppPath(), 'resources/plugin-host-v1.mjs'),
+    processSpawner: new ExternalPluginProcessSpawner(utilityProcess),
+    safetySupervisor: supervisor,
+    installer,
+  };
+  const remote = new FirstPartyRemoteDistribution({
+    stateRootDirectory: folderOf(userDataDirectory, 'catalog'),
+    ...{ ...host, ...keys, installer, log },
+  });
+
+  const lifecycle: PluginLifecycle = new PluginLifecycle({
+    ...{ ...given.lifecycle, getServices, log },
+    readInstalledPlugin: (pluginId) => distribution.readVerifiedInstalledPlugin(pluginId),
+  });
+  const distribution = new ProductPluginDistribution({
+    ...{ registry, log },
+    onPluginLifecycleChanged: (pluginId, snapshot) => lifecycle.onPluginLifecycleChanged(pluginId, snapshot),
+    source: {
+      ...{ installer, remote, packageSigningKeys: keys.packageSigningKeys },
+      lifecycleFor: (entry, signer) =>
+        new FirstPartyLocalLifecycle({
+          ...shared,
+          pluginId: entry.id,
+          expectedSignerKeyId: signer.keyId,
+          expectedSignerPublicKeySha256: signer.publicKeySha256,
+          expectedManifestContractSha256: entry.targetManifestSecurityProfileSha256,
+        }),
+    },
+  });
+  supervisor.onFailure(({ pluginId }) => void distribution.hostFailed(pluginId));
+  return distribution;
+}
+
+/** Whoever had all plugins in the application before gets back what was in use. */
+export function bringBackPlugins(given: {
+  userDataDirectory: string;
+  registry: ResolvedPluginRegistry;
+  service: PluginRegistryService;
+  distribution: ProductPluginDistribution;
+  hasPriorLaunch: boolean;
+  log: Log;
+}): FirstPartyPluginUpgradeMigration {
+  const { userDataDirectory, registry, service, distribution, hasPriorLaunch, log } = given;
+  /** The plugin center answers what cannot be done; here it has to fail. */
+  const done = async (action: ReturnType<PluginRegistryService['installPlugin']>, refusal: string) => {
+    const result = await action;
+    if (!result.ok) throw Object.assign(new Error(refusal), { code: result.errorCode });
+  };
+  const migration = new FirstPartyPluginUpgradeMigration({
+    ...{ registry, hasPriorLaunch, clock: systemClock },
+    storage: migrationStorage(userDataDirectory, { clock: systemClock, log }),
+    distribution: {
+      overview: () => distribution.overview(),
+      installation: (manifest) => distribution.installation(manifest),
+      refreshCatalog: () => done(service.refreshPluginCatalog(), '官方插件目录暂不可用'),
+      install: (id) => done(service.installPlugin(id), '旧版插件下载或安装失败'),
+      setEnabled: (id, enabled) => done(service.setPluginEnabled(id, enabled), '旧版插件运行状态恢复失败'),
+    },
+    resolveDisabledPluginIds: () => service.preservedDisabledPluginIds(),
+    onStateChanged: ({ status, legacyPluginIds, completedPluginIds, disabledPluginIds, errorCode }) =>
+      log.logInfo('plugins.upgradeMigration', {
+        ...{ status, errorCode, completedCount: completedPluginIds.length, disabledCount: disabledPluginIds.length },
+        pendingCount: legacyPluginIds.length - completedPluginIds.length,
+      }),
+  });
+  const resume = () => migration.resume().catch((error) => log.logError('plugins.upgradeMigrationFailed', error));
+  distribution.subscribe(() => {
+    if (distribution.overview().status === 'ready' && migration.snapshot().status === 'failed') void resume();
+  });
+  void resume();
+  return migration;
+}

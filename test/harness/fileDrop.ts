@@ -1,0 +1,53 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { onTestFinished } from 'vitest';
+import type { Pet } from './application.ts';
+import { until } from './until.ts';
+import type { AppWindow } from './window.ts';
+
+/** Drags the pet's window as its page does, and answers where it is then. */
+export async function drag(window: AppWindow, [x, y]: [number, number]) {
+  const state = await window.evaluate(`(async () => {
+    await api.beginPetWindowDrag();
+    api.moveWindow(${x}, ${y});
+    return api.endPetWindowDrag();
+  })()`);
+  const { x: left, y: top } = await window.bounds();
+  return { state, place: [left, top] };
+}
+
+/** Another program that shows files; answers what became of the next drag. */
+async function showFiles({ screen }: Pet, x: number, y: number, paths: string[]) {
+  const program = join(import.meta.dirname, '../fakes/fileManager.js');
+  const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'gjs', program, `${x}`, `${y}`, ...paths], {
+    env: screen.environment,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void child.kill());
+  const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
+  await lines.next();
+  return async () => (await lines.next()).value;
+}
+
+/** Opens a program with these files beside the pet. What comes back drags them onto it, and answers what became of that. */
+export async function offerFiles(pet: Pet, paths: string[]): Promise<() => Promise<string | undefined>> {
+  const window = await pet.window('pet');
+  await drag(window, [400, 300]);
+  await window.evaluate(`(() => {
+    api.setIgnoreMouse(true);
+    api.setPetDropTargetBounds({ x: 107, y: 35, width: 106, height: 106 });
+  })()`);
+  await pet.window('pet-drop');
+  const nextDrag = await showFiles(pet, 40, 40, paths);
+  return async () => {
+    await pet.hand.move({ x: 70, y: 70 });
+    await pet.hand.press();
+    await pet.hand.move({ x: 560, y: 388 }, 300);
+    await until('the pet to hold out for them', () =>
+      window.evaluate(`document.body.textContent.includes('Release to file this')`),
+    );
+    await pet.hand.release();
+    return nextDrag();
+  };
+}

@@ -1,0 +1,16 @@
+import { join } from 'node:path';
+import { build, type Plugin } from 'esbuild';
+import { mainProgram } from '../../scripts/build.ts';
+import type { PluginServer } from '../../src/main/base/releaseSettings.ts';
+
+/** Builds the application as its maker does who has keys and a server. Answers the program to start. */
+export async function buildWithKeys(pluginServer: PluginServer): Promise<string> {
+  const contents = `export const contentServer = { host: '', keys: [] };
+    export const pluginServer = ${JSON.stringify(pluginServer)};`;
+  const settings: Plugin = {
+    name: 'settings',
+    setup: (bundle) => bundle.onLoad({ filter: /releaseSettings\.ts$/ }, () => ({ contents, loader: 'js' })),
+  };
+  await build({ ...mainProgram, outdir: join(mainProgram.outdir, '../keyed'), plugins: [settings] });
+  return 'out/keyed/index.js';
+}
