@@ -10,6 +10,7 @@ import { platform, release, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { build } from 'esbuild';
+import { pluginProgram } from '../../scripts/pluginProgram.ts';
 import { isLinux, root } from '../../scripts/setup.mjs';
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { ReminderListPage, ReminderResult } from '../../src/shared/reminders.ts';
@@ -99,10 +100,20 @@ const trials: Record<string, () => Promise<unknown>> = {
   'Its program runs scripts, opens databases and shuts plugins in': async () => {
     const outdir = join(folder, 'scripts');
     const entryPoints = ['inScriptMode', 'shutIn'].map((name) => join(import.meta.dirname, `${name}.ts`));
-    await build({ entryPoints, outdir, bundle: true, platform: 'node', format: 'cjs', logLevel: 'error' });
+    const outExtension = { '.js': '.mjs' };
+    await build({
+      entryPoints,
+      outdir,
+      outExtension,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      logLevel: 'error',
+    });
+    await build({ ...pluginProgram, outfile: join(outdir, 'plugin-host-v1.mjs'), logLevel: 'error' });
     const program = isLinux ? process.execPath : createRequire(import.meta.url)('electron');
     const env = { ...process.env, ELECTRON_RUN_AS_NODE: '1' };
-    const said = execFileSync(program, [join(outdir, 'inScriptMode.js')], { env, encoding: 'utf8', timeout: 30_000 });
+    const said = execFileSync(program, [join(outdir, 'inScriptMode.mjs')], { env, encoding: 'utf8', timeout: 30_000 });
     if (!said.includes('in order')) throw new Error(`It said "${said}"`);
   },
 };

@@ -4,28 +4,26 @@
  * stays as it is.
  */
 
+/** Most of them belong to Node's HTTP client. Who only looks at one loads it, and then it lies about for everybody. */
 const ways = ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Navigator', 'Worker'];
+const remnants = ['FormData', 'Headers', 'Request', 'Response', 'MessageEvent', 'CloseEvent'];
 const silent = () => {};
 
-/**
- * Takes away what leads out. `Buffer` goes before `WebSocket`: looking at that one loads Node's HTTP client, which then
- * lies about for everybody, and which cannot load without `Buffer`.
- */
+/** Takes away what leads out, unseen. Without `Buffer`, that client cannot load any more. */
 export function hardenPluginGlobals(): void {
   const console = Object.freeze({ log: silent, info: silent, warn: silent, error: silent, debug: silent });
-  const replacements: [string, unknown][] = [
-    ...ways.map((name): [string, undefined] => [name, undefined]),
-    ['console', console],
-  ];
-  for (const [name, value] of replacements) {
-    try {
-      Object.defineProperty(globalThis, name, { value, configurable: false, enumerable: false, writable: false });
-    } catch {
-      // What cannot be loaded any more cannot be replaced either.
-    }
-  }
+  for (const name of [...ways, ...remnants]) replaceGlobal(name, undefined);
+  replaceGlobal('console', console);
   lockSharedObjects();
 }
+
+function replaceGlobal(name: string, value: unknown): void {
+  Reflect.deleteProperty(globalThis, name);
+  Object.defineProperty(globalThis, name, { value, configurable: false, enumerable: false, writable: false });
+}
+
+/** Globals that Node loads when somebody looks, at the price of all others together. No secret of its own goes through them. */
+const loadedWhenUsed = /Stream|Queuing|crypto/i;
 
 /** No property leads to them, but every program can have them. */
 const hidden = () => [
@@ -47,21 +45,15 @@ function lockSharedObjects(): void {
   // The set grows while it is read.
   for (const object of shared) {
     add(Object.getPrototypeOf(object));
-    for (const { value, get, set } of propertiesOf(object).values()) for (const part of [value, get, set]) add(part);
+    for (const [, { value, get, set }] of propertiesOf(object)) for (const part of [value, get, set]) add(part);
   }
   for (const object of shared) lock(object);
 }
 
-function propertiesOf(object: object): Map<PropertyKey, PropertyDescriptor> {
-  const properties = new Map<PropertyKey, PropertyDescriptor>();
-  for (const key of Reflect.ownKeys(object)) {
-    try {
-      properties.set(key, Object.getOwnPropertyDescriptor(object, key)!);
-    } catch {
-      // Some globals load only when somebody looks, and not without what was taken away.
-    }
-  }
-  return properties;
+function propertiesOf(object: object): [PropertyKey, PropertyDescriptor][] {
+  const isLoaded = (key: PropertyKey) => object !== globalThis || !loadedWhenUsed.test(String(key));
+  const keys = Reflect.ownKeys(object).filter(isLoaded);
+  return keys.map((key) => [key, Object.getOwnPropertyDescriptor(object, key)!]);
 }
 
 function lock(object: object): void {
