@@ -51,7 +51,8 @@ const shellHook = (kind: ShellKind, goal: number): FeatureFigure => ({
       if (!events.length) throw new Error('The hook told nothing');
       for (const name of events) rmSync(join(outbox, name), { force: true });
     }
-    rmSync(home, { recursive: true, force: true });
+    // The last helper may still be writing.
+    rmSync(home, { recursive: true, maxRetries: 20, retryDelay: 200 });
     return Math.max(0, Math.min(...hooked) - Math.min(...bare));
   },
 });

@@ -1,8 +1,12 @@
 import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ShellKind } from './shellHook.ts';
 
 /** Types into a new interactive shell, and answers what it said. fish wants a terminal for that. */
 export async function typeInto(kind: ShellKind, home: string, lines: readonly string[]): Promise<string> {
+  // Where it finds none, fish reads all manuals of the machine, for minutes and after its end.
+  mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true });
   const [command, ...given] = kind === 'fish' ? ['script', '-qec', 'fish', '/dev/null'] : [kind, '-i'];
   const shell = spawn(command ?? '', given, {
     cwd: home,

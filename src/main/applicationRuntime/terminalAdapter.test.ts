@@ -28,7 +28,8 @@ beforeEach(() => {
   mkdirSync(home);
   outbox = join(home, 'outbox');
 });
-afterEach(() => rmSync(dirname(home), { recursive: true, force: true }));
+// A helper may still be writing.
+afterEach(() => rmSync(dirname(home), { recursive: true, maxRetries: 20, retryDelay: 100 }));
 
 const tools = new OutsideTools({ environment: process.env });
 const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}) =>
