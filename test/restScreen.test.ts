@@ -92,7 +92,14 @@ test('a reminder that falls due during the break is seen after it', async () => 
   await page.click('Create reminder');
   await page.click('Done');
 
-  await rest();
+  const screen = await rest();
+  // Scenes come and go for as long as the break lasts. What has left gives back its memory.
+  await screen.evaluate(`(() => {
+    const now = Date.now;
+    Date.now = () => now() + 105_000;
+    window.sky = document.querySelector('canvas');
+  })()`);
+  await until('the walk to be given back', () => screen.evaluate(`sky.width === 0 && !sky.isConnected`));
   time.pass(31 * 60_000);
   await until('the reminder', () => page.evaluate(`document.body.textContent.includes('Remind me in 10 min')`));
   expect(await pet.shows('pet')).toBe(false);

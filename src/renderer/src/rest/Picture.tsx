@@ -10,14 +10,21 @@ interface PictureProps extends ComponentProps<'canvas'> {
   isTile?: boolean;
 }
 
+/** The browser keeps the points of a canvas long after it has gone: in an hour of rest that would be hundreds of megabytes. */
+function release(canvas: HTMLCanvasElement): void {
+  canvas.width = 0;
+  canvas.height = 0;
+}
+
 /** Halved until it is nearly as small as wanted: in one step a canvas leaves out most of its points. */
-function shrunk(image: HTMLImageElement, width: number): CanvasImageSource {
+function shrunk(image: HTMLImageElement, width: number): HTMLImageElement | HTMLCanvasElement {
   let source: HTMLImageElement | HTMLCanvasElement = image;
   while (source.width >= 2 * width) {
     const half = document.createElement('canvas');
     half.width = Math.ceil(source.width / 2);
     half.height = Math.ceil(source.height / 2);
     half.getContext('2d')?.drawImage(source, 0, 0, half.width, half.height);
+    if (source instanceof HTMLCanvasElement) release(source);
     source = half;
   }
   return source;
@@ -43,12 +50,17 @@ export function Picture({ src, width, height, scale, isTile = false, ...rest }: 
       const source = shrunk(image, wide);
       for (let x = left; x < (isTile ? across : left + 1); x += wide)
         context.drawImage(source, x, down - high, wide, high);
+      if (source instanceof HTMLCanvasElement) release(source);
     };
     image.src = src;
     return () => {
       image.onload = null;
     };
   }, [src, across, down, scale, isTile]);
+  useEffect(() => {
+    const own = canvas.current!;
+    return () => release(own);
+  }, []);
   return (
     <canvas
       {...rest}
