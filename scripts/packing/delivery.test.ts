@@ -1,11 +1,11 @@
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
 import { pluginArtifactUrl, pluginDistributionBaseUrl } from '../../src/main/plugins/packages/catalog.ts';
 import { PluginInstaller } from '../../src/main/plugins/packages/install/installer.ts';
@@ -32,7 +32,7 @@ vi.mock('../../src/main/base/releaseSettings.ts', () => ({
 
 const codex = 'agent.codex';
 const start = Date.parse('2027-03-01T08:00:00Z');
-const folder = mkdtempSync(join(tmpdir(), 'plugin-journey-'));
+const folder = temporaryFolder({ until: afterAll });
 let keys: MakerKeys;
 let site: Site;
 let home: string;
@@ -47,10 +47,7 @@ beforeAll(async () => {
   site = new Site(server.folder, keys);
   await site.pack(new Map(), start);
 });
-afterAll(() => {
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => server.close());
 
 const log = { logError: (event: string, error: unknown) => expect.fail(`${event}: ${error}`) };
 const host = { appVersion: '0.5.0', platform: 'linux', log } as const;

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { assertApplicationResourceIdentity } from '../../src/main/applicationRuntime/deliveredPackage.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
 import { verifyProactiveContentResources } from '../../src/main/companion/deliveredContent.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
 import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';
@@ -21,8 +21,7 @@ import { payloadOf } from './payloads.ts';
 
 /** A plugin as the packer makes it and the installer puts it down. */
 async function install(pluginId: string) {
-  const packageDirectory = mkdtempSync(join(tmpdir(), 'installed-plugin-'));
-  onTestFinished(() => rmSync(packageDirectory, { recursive: true }));
+  const packageDirectory = temporaryFolder();
   for (const { path, bytes } of await payloadOf(pluginId, '0.6.0')) {
     mkdirSync(dirname(join(packageDirectory, path)), { recursive: true });
     writeFileSync(join(packageDirectory, path), bytes);

@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
 import { readPluginArchive } from '../../src/main/plugins/packages/archive.ts';
 import { root } from '../setup.mjs';
 import { keysIn, type MakerKeys, settingsWith } from './keys.ts';
@@ -13,7 +13,7 @@ vi.mock('../../src/main/base/releaseSettings.ts', () => ({
   pluginServer: { host: 'plugins.test', catalogSigningKeys: {}, packageSigningKeys: {} },
 }));
 
-const folder = mkdtempSync(join(tmpdir(), 'plugin-site-'));
+const folder = temporaryFolder({ until: afterAll });
 const now = Date.parse('2027-03-01T08:00:00Z');
 let keys: MakerKeys;
 let site: Site;
@@ -24,7 +24,6 @@ beforeAll(async () => {
   site = new Site(join(folder, 'site'), keys);
   await site.pack(new Map(), now);
 });
-afterAll(() => rmSync(folder, { recursive: true }));
 
 const filesOf = (name: string) =>
   readdirSync(join(folder, name), { recursive: true, withFileTypes: true })

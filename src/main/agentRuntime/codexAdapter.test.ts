@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type AgentTool, areAgentsReal, startCodex } from '../../../test/harness/agentTools.ts';
 import { bundleHookProgram } from '../../../test/harness/hookProgram.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { CodexAdapter, type CodexAdapterGiven } from './codexAdapter.ts';
 import { codexHookLauncherPath, codexHookLauncherScript } from './codexLauncher.ts';
 import { normalizeGithubSource } from './codexPlugin.ts';
@@ -20,7 +20,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   // A home with everything that a shell might stumble over.
-  home = join(mkdtempSync(join(tmpdir(), 'codex-')), "it's $HOME");
+  home = join(temporaryFolder(), "it's $HOME");
   codex = await startCodex();
   for (const [name, content] of Object.entries(codex.home)) {
     mkdirSync(join(home, name, '..'), { recursive: true });
@@ -32,7 +32,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   tools.close();
-  rmSync(join(home, '..'), { recursive: true, force: true });
 });
 
 const limits = { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 };

@@ -2,14 +2,12 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { areAgentsReal, findQwenWork } from '../../../test/harness/agentTools.ts';
@@ -18,6 +16,7 @@ import { bundleHookProgram } from '../../../test/harness/hookProgram.ts';
 import type { Disk } from '../base/disk.ts';
 import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import type { SoftwareProbe } from './adapter.ts';
 import type { DesktopHookPluginGiven } from './desktopHookPlugin.ts';
 import { AgentRuntimeEventSchema } from './events.ts';
@@ -34,14 +33,13 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   // A home with everything that a shell might stumble over.
-  home = join(mkdtempSync(join(tmpdir(), 'hooks-')), "it's $HOME");
+  home = join(temporaryFolder(), "it's $HOME");
   mkdirSync(home);
   environment = { PATH: process.env.PATH ?? '', HOME: home, NODE_OPTIONS: '--no-such-option' };
   tools = new OutsideTools({ environment: { ...environment, NODE_OPTIONS: '' } });
 });
 afterEach(() => {
   tools.close();
-  rmSync(join(home, '..'), { recursive: true, force: true });
 });
 
 const outbox = () => join(home, 'outbox');

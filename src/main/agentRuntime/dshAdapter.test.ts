@@ -2,7 +2,6 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -10,12 +9,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { areAgentsReal, findDsh } from '../../../test/harness/agentTools.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { DshAdapter, type DshAdapterGiven } from './dshAdapter.ts';
 import { ensureDshBridgeToken } from './dshBundle.ts';
 
@@ -24,7 +23,7 @@ let command: string;
 let environment: Record<string, string>;
 let running: { end(): void }[];
 beforeEach(() => {
-  home = join(mkdtempSync(join(tmpdir(), 'dsh-')), "it's $HOME");
+  home = join(temporaryFolder(), "it's $HOME");
   mkdirSync(home);
   const dsh = findDsh();
   command = dsh.command;
@@ -33,7 +32,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   for (const one of running) one.end();
-  rmSync(join(home, '..'), { recursive: true });
 });
 
 const bundle = () => join(home, 'data/dsh-plugin');

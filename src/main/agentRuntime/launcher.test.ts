@@ -1,11 +1,11 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../../shared/clock.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { commandCandidates, type Machine, resolveRuntimeCommand, runtimeCommandEnvironment } from './commandLookup.ts';
 import { probeDshWebPort, waitForDshWeb } from './dshWeb.ts';
 import { AgentRuntimeLauncher, type LauncherGiven } from './launcher.ts';
@@ -13,10 +13,9 @@ import { terminalLauncherScript } from './terminal.ts';
 
 let home: string;
 beforeEach(() => {
-  home = join(mkdtempSync(join(tmpdir(), 'launcher-')), "it's home");
+  home = join(temporaryFolder(), "it's home");
   mkdirSync(join(home, 'bin'), { recursive: true });
 });
-afterEach(() => rmSync(join(home, '..'), { recursive: true, force: true }));
 
 function program(name: string, script: string): string {
   const path = join(home, 'bin', name);

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../shared/agentRuntime.ts';
 import { ManualClock } from '../../shared/clock.ts';
 import { diskIsQuiet } from '../base/diskIsQuiet.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { type AgentRuntimeAdapter, agentRuntimeError, type PluginEventRouter } from './adapter.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import { AgentRuntimeManager, type AgentRuntimeManagerGiven } from './manager.ts';
@@ -18,7 +18,7 @@ let calls: string[];
 let integration: AgentRuntimeTargetStatus['integration'];
 let failure: unknown;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'manager-'));
+  folder = temporaryFolder();
   outbox = join(folder, 'outbox');
   clock = new ManualClock(Date.now());
   pushes = [];
@@ -28,7 +28,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const call =

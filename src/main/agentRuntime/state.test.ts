@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { AgentRuntimeEventSchema } from './events.ts';
 import { sampleEvent } from './sampleEvent.ts';
 import { AgentRuntimeStateStore } from './state.ts';
@@ -10,10 +10,9 @@ import { AgentRuntimeStateStore } from './state.ts';
 let folder: string;
 let clock: ManualClock;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'agents-'));
+  folder = temporaryFolder();
   clock = new ManualClock(1_000_000);
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const path = () => join(folder, 'agent-runtime/state-v1.json');
 const stored = () => JSON.parse(readFileSync(path(), 'utf8'));

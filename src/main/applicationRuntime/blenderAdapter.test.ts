@@ -1,15 +1,4 @@
-import {
-  cpSync,
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -18,6 +7,7 @@ import { putBlender, realBlender } from '../../../test/harness/blender.ts';
 import { until } from '../../../test/harness/until.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { BlenderAdapter, type BlenderAdapterGiven } from './blenderAdapter.ts';
 import { ApplicationRuntimeEventSchema } from './events.ts';
 
@@ -33,7 +23,7 @@ let appPath: string;
 let executablePath: string;
 let tools: OutsideTools;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'blender home-'));
+  home = temporaryFolder({ beginning: 'blender home-' });
   // The real one sees nothing of this machine but the folder of temporary files.
   resource = join(home, 'extension.zip');
   cpSync(packed, resource);
@@ -45,7 +35,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   tools.close();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const adapter = (changes: Partial<BlenderAdapterGiven> = {}) =>

@@ -5,7 +5,6 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -13,11 +12,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { systemDisk } from '../base/disk.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { emptyApplicationDiscovery } from './adapter.ts';
 import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './browser/identity.ts';
 import { BrowserAdapter, type BrowserAdapterGiven } from './browserAdapter.ts';
@@ -28,11 +27,10 @@ let home: string;
 let own: string;
 let launched: string[][];
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), "home's-"));
+  home = temporaryFolder({ beginning: "home's-" });
   own = join(home, '.vantrel-pal/browser-integration-v1');
   launched = [];
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 const put = (path: string, content: string, mode = 0o644) => {
   mkdirSync(dirname(join(home, path)), { recursive: true });

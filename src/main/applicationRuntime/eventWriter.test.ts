@@ -1,17 +1,8 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { ApplicationRuntimeEventSchema } from './events.ts';
 import { applicationEventTypes, applicationOutboxFileName } from './eventTypes.ts';
 import { EventWriter, newEventId } from './eventWriter.ts';
@@ -20,13 +11,12 @@ let outbox: string;
 let clock: ManualClock;
 let writer: EventWriter;
 beforeEach(() => {
-  outbox = mkdtempSync(join(tmpdir(), 'outbox-'));
+  outbox = temporaryFolder();
   clock = new ManualClock(Date.parse('2026-03-01T08:00:00Z'));
   const installationId = newEventId();
   const source = { application: 'vscode', extensionVersion: '0.1.0', hostVersion: '1.9', installationId } as const;
   writer = new EventWriter({ source, outbox, clock });
 });
-afterEach(() => rmSync(outbox, { recursive: true, force: true }));
 
 const written = () =>
   readdirSync(outbox)

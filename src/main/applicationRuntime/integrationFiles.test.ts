@@ -2,18 +2,16 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { IntegrationFiles } from './integrationFiles.ts';
 import { NotebookAdapter } from './notebookAdapter.ts';
 
@@ -21,12 +19,11 @@ let home: string;
 let own: string;
 let files: IntegrationFiles;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'home-'));
+  home = temporaryFolder();
   chmodSync(home, 0o755);
   own = join(home, '.vantrel-pal/shell');
   files = new IntegrationFiles('terminal', { own: [own] });
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 const modeOf = (path: string) => statSync(path).mode & 0o777;
 

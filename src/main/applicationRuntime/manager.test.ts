@@ -1,17 +1,7 @@
-import {
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  symlinkSync,
-  unlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, symlinkSync, unlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import {
   type ApplicationRuntimeId,
   type ApplicationRuntimeOverview,
@@ -19,6 +9,7 @@ import {
 } from '../../shared/applicationRuntime.ts';
 import { ManualClock } from '../../shared/clock.ts';
 import { diskIsQuiet } from '../base/diskIsQuiet.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import {
   type ApplicationAdapterAction,
   type ApplicationDiscovery,
@@ -38,7 +29,7 @@ let errors: string[];
 let asked: ApplicationAdapterAction[];
 let vscode: (action: ApplicationAdapterAction) => ApplicationDiscovery | null | Promise<ApplicationDiscovery | null>;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'manager-'));
+  folder = temporaryFolder();
   outbox = join(folder, 'outbox');
   clock = new ManualClock(Date.now());
   pushes = [];
@@ -46,7 +37,6 @@ beforeEach(() => {
   asked = [];
   vscode = (action) => (action === 'open' ? null : installed);
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const installed: ApplicationDiscovery = {
   ...emptyApplicationDiscovery,

@@ -1,7 +1,6 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -9,10 +8,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import type { ApplicationAdapterAction } from './adapter.ts';
 import { ObsidianAdapter } from './obsidianAdapter.ts';
 
@@ -24,7 +23,7 @@ let own: string;
 let launched: string[][];
 let chosen: string | null;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'obsidian-'));
+  home = temporaryFolder();
   own = join(home, '.vantrel-pal/obsidian-integration-v1');
   launched = [];
   for (const vault of ['notes', 'diary'])
@@ -33,7 +32,6 @@ beforeEach(() => {
   lay('resource', { 'main.js': 'the plugin', 'manifest.json': manifest() });
   layObsidian('1.8.10');
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 function lay(folder: string, files: Record<string, string>): void {
   for (const [name, content] of Object.entries(files)) {

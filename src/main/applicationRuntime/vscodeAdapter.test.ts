@@ -1,14 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { VscodeAdapter, type VscodeAdapterGiven } from './vscodeAdapter.ts';
 
 let home: string;
 let profile: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'home with blanks-'));
+  home = temporaryFolder({ beginning: 'home with blanks-' });
   profile = join(home, 'extensions');
   mkdirSync(profile);
   write('vantrel.vsix', 'x'.repeat(600));
@@ -28,7 +28,6 @@ esac
     0o755,
   );
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 const write = (name: string, content: string, mode = 0o644) => writeFileSync(join(home, name), content, { mode });
 const asked = () =>

@@ -3,18 +3,17 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { Disk } from '../base/disk.ts';
 import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import type { ApplicationAdapterAction } from './adapter.ts';
 import { parseWpsPublishManifest } from './wps/publishManifest.ts';
 import { WpsAdapter } from './wpsAdapter.ts';
@@ -24,7 +23,7 @@ let addons: string;
 let own: string;
 let publish: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'wps-'));
+  home = temporaryFolder();
   const runtimeHome = join(home, 'Library/Containers/com.kingsoft.wpsoffice.mac/Data');
   addons = join(runtimeHome, '.kingsoft/wps/jsaddons');
   own = join(runtimeHome, '.vantrel-pal/wps-integration-v1');
@@ -32,7 +31,6 @@ beforeEach(() => {
   cpSync(join(import.meta.dirname, '../../../resources/wps-addin/source'), join(home, 'source'), { recursive: true });
   layWps('12.1.2');
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 function lay(path: string, content = ''): void {
   mkdirSync(join(path, '..'), { recursive: true });

@@ -1,21 +1,20 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { FieldCipher, FieldCipherError } from './fieldCipher.ts';
 import { Keyring, KeyringError, type KeyringOptions, type KeyringUnlockResult } from './keyring.ts';
 import { MortalDisk } from './mortalDisk.ts';
 import { StoreFolder } from './storeFolder.ts';
+import { temporaryFolder } from './temporaryFolder.ts';
 
 const place = () => ['here'];
 let directory: string;
 let storage: MemorySecrets;
 beforeEach(() => {
-  directory = join(mkdtempSync(join(tmpdir(), 'keyring-')), 'store');
+  directory = join(temporaryFolder(), 'store');
   storage = new MemorySecrets();
 });
-afterEach(() => rmSync(join(directory, '..'), { recursive: true, force: true }));
 
 const path = (name: string) => join(directory, name);
 const read = (name: string) => readFileSync(path(name), 'utf8');

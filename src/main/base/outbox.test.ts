@@ -1,28 +1,19 @@
 import { execFileSync } from 'node:child_process';
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { Outbox, type OutboxOptions } from './outbox.ts';
+import { temporaryFolder } from './temporaryFolder.ts';
 
 let folder: string;
 let applied: number[];
 let invalid: number;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'outbox-'));
+  folder = temporaryFolder();
   applied = [];
   invalid = 0;
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const write = (name: string, content: unknown, into = folder) =>
   writeFileSync(join(into, name), typeof content === 'string' ? content : JSON.stringify(content));

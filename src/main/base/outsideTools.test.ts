@@ -1,19 +1,18 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { OutsideTools } from './outsideTools.ts';
+import { temporaryFolder } from './temporaryFolder.ts';
 import { userEnvironment } from './userEnvironment.ts';
 
 let folder: string;
 let tools: OutsideTools;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'tools-'));
+  folder = temporaryFolder();
   tools = new OutsideTools({ environment: process.env });
 });
 afterEach(() => {
   tools.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const limits = { timeLimitMs: 60_000, outputLimitBytes: 1000 };

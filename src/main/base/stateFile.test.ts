@@ -1,11 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { ManualClock } from '../../shared/clock.ts';
 import { MortalDisk } from './mortalDisk.ts';
 import { StateFile, type StateFileOptions, StateStore } from './stateFile.ts';
+import { temporaryFolder } from './temporaryFolder.ts';
 
 const nest = z.strictObject({
   revision: z.int().min(0),
@@ -18,11 +18,10 @@ let folder: string;
 let path: string;
 let troubles: string[];
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'state-'));
+  folder = temporaryFolder();
   path = join(folder, 'nest.json');
   troubles = [];
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const clock = new ManualClock(1700);
 const openFile = (options: Partial<StateFileOptions<Nest>> = {}) =>

@@ -1,18 +1,17 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { Disk } from './disk.ts';
 import { MortalDisk } from './mortalDisk.ts';
 import { mendSwap, swapFolder } from './swapFolder.ts';
+import { temporaryFolder } from './temporaryFolder.ts';
 
 let root: string;
 let folder: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'swap-'));
+  root = temporaryFolder();
   folder = join(root, 'plugin');
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 const files = ['manifest.json', 'hooks.json'];
 const build = (content: string, disk: Disk) => (next: string) => {

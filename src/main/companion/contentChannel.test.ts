@@ -1,13 +1,13 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { canonicalizeJcs } from '../base/canonicalJson.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { ContentCache, type FetchedPack } from './base/contentCache.ts';
 import type { ContentChannel } from './base/contentManifest.ts';
 import { ContentUpdater } from './base/contentUpdater.ts';
@@ -102,12 +102,11 @@ afterAll(() => {
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'content-channel-'));
+  folder = temporaryFolder();
   asked = [];
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true });
 });
 
 /** Serves both files as a good server does. `spoil` changes them on the way. */

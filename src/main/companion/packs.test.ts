@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { sha256 } from './base/digests.ts';
 import { type RoutinePack, validateRoutinePack } from './checkIns/routinePack.ts';
 import { type ProactiveDeliveryPack, validateProactiveDeliveryPack } from './lines/deliveryPack.ts';
@@ -119,8 +119,9 @@ test('A pack of tap replies holds what it declares', () => {
 
 describe('A pack that came with the application', () => {
   let folder: string;
-  beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'content-pack-'))));
-  afterEach(() => rmSync(folder, { recursive: true }));
+  beforeEach(() => {
+    folder = temporaryFolder();
+  });
 
   test('is the one that the record of its origin speaks of', () => {
     const [packPath, provenancePath] = [join(folder, 'pack.json'), join(folder, 'provenance.json')];

@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { Emitter } from '../../shared/emitter.ts';
 import { routineSceneFor } from '../../shared/i18n/proactive.ts';
 import type { ProactivePrompt } from '../../shared/proactive.ts';
 import type { DockEdge } from '../../shared/values.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { resolveLocalDateTime, toZonedParts } from '../base/zonedTime.ts';
 import { createProactiveBundle } from './proactiveBundle.ts';
 import { ProactiveCompanionAdapter } from './proactiveCompanionAdapter.ts';
@@ -16,8 +16,7 @@ const contentRoot = join(import.meta.dirname, '../../../resources/content');
 
 /** A day with the pet, from this time on. */
 async function startDay(time: string, { timeZone = 'Asia/Shanghai', date = '2027-03-10', root = contentRoot } = {}) {
-  const userDataDirectory = mkdtempSync(join(tmpdir(), 'proactive-'));
-  onTestFinished(() => rmSync(userDataDirectory, { recursive: true }));
+  const userDataDirectory = temporaryFolder();
   const clock = new ManualClock(resolveLocalDateTime(date, time, timeZone).instant);
   const power = new Emitter<{ resume: [] }>();
   const day = {

@@ -1,11 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { filesWith } from '../../../test/harness/filesWith.ts';
 import { ManualClock } from '../../shared/clock.ts';
 import { systemDisk } from '../base/disk.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { type ConfigStoreNeeds, initConfigStore } from './configStore.ts';
 import { getManagedPersona, knownShippedPersonas } from './personas.ts';
@@ -14,11 +14,10 @@ let folder: string;
 let file: string;
 const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'config-'));
+  folder = temporaryFolder();
   file = join(folder, 'config.json');
   complaints.mockClear();
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const storage = {
   isAvailable: true,

@@ -1,7 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { ConversationCrypto } from './conversationCrypto.ts';
 import {
   type AppendTurnInput,
@@ -17,13 +16,12 @@ let folder: string;
 let path: string;
 let opened: ConversationRepository[];
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'conversations-'));
+  folder = temporaryFolder();
   path = join(folder, 'chat', 'conversations.sqlite3');
   opened = [];
 });
 afterEach(() => {
   for (const repository of opened) repository.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 function keep<Repository extends ConversationRepository>(repository: Repository): Repository {

@@ -1,10 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import {
   deleteEncryptedHistoryFiles,
   type EncryptedHistoryHandle,
@@ -20,7 +20,7 @@ let options: EncryptedHistoryOptions;
 let opened: EncryptedHistoryHandle[];
 const late: unknown[] = [];
 beforeEach(() => {
-  const directory = join(mkdtempSync(join(tmpdir(), 'history-')), 'chat');
+  const directory = join(temporaryFolder(), 'chat');
   options = {
     directory,
     storage: new MemorySecrets(),
@@ -31,7 +31,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   for (const { repository } of opened) repository.close();
-  rmSync(join(options.directory, '..'), { recursive: true, force: true });
   expect(late.splice(0)).toEqual([]);
 });
 

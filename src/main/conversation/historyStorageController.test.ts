@@ -1,17 +1,17 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ChatHistoryMode } from '../../shared/values.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
 import { createConversationRuntime } from './conversationRuntime.ts';
 import { TemporaryConversations } from './temporaryConversations.ts';
 
 /** A user's computer: what lies in its folders survives a restart of the chat. */
 class Computer {
-  readonly userDataDirectory = mkdtempSync(join(tmpdir(), 'history-modes-'));
+  readonly userDataDirectory = temporaryFolder();
   readonly storage = new MemorySecrets();
   readonly clock = new ManualClock(1_000_000);
   readonly failures: string[] = [];
@@ -82,7 +82,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   computer.chat.storage.shutdown();
-  rmSync(computer.userDataDirectory, { recursive: true, force: true });
   expect(computer.failures).toEqual([]);
 });
 

@@ -1,20 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { archiveDesktopItems } from './archive.ts';
 import { DesktopArchiveAdapter } from './desktopArchiveAdapter.ts';
 import { moveWithoutReplacing } from './moveWithoutReplacing.ts';
@@ -23,10 +14,9 @@ const folderName = '收纳箱';
 let desktop: string;
 let archive: string;
 beforeEach(() => {
-  desktop = mkdtempSync(join(tmpdir(), 'desktop-'));
+  desktop = temporaryFolder();
   archive = join(desktop, folderName);
 });
-afterEach(() => rmSync(desktop, { recursive: true, force: true }));
 
 /** Puts a file, a folder with a file in it, or a link there; each can be told from all others by its content. */
 function put(path: string, kind: 'file' | 'folder' | 'link' = 'file', content = path): void {

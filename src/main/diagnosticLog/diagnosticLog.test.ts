@@ -1,17 +1,8 @@
-import {
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { DiagnosticLog, detectPriorLaunch } from './diagnosticLog.ts';
 
 const hour = 60 * 60 * 1000;
@@ -22,12 +13,11 @@ let clock: ManualClock;
 let log: DiagnosticLog;
 const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
 beforeEach(() => {
-  directory = join(mkdtempSync(join(tmpdir(), 'log-')), 'logs');
+  directory = join(temporaryFolder(), 'logs');
   clock = new ManualClock(evening);
   log = new DiagnosticLog({ clock });
   complaints.mockClear();
 });
-afterEach(() => rmSync(join(directory, '..'), { recursive: true }));
 
 const start = () => log.initLogging({ directory, version: '1.2.3' });
 const lines = (name: string): unknown[] =>

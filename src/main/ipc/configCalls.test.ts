@@ -1,20 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ProviderTestResult } from '../../shared/config.ts';
 import { AppError } from '../../shared/errors.ts';
 import { defaultInteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { initConfigStore } from '../config/configStore.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';
 import { configCalls } from './configCalls.ts';
-
-const folders: string[] = [];
-afterEach(() => {
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true });
-});
 
 const settings = { role: 'settings', window: {} as DesktopWindow } as const;
 const id = 'deepseek';
@@ -22,10 +15,8 @@ const home = providerPresets[0]!.baseURL;
 
 function setUp() {
   const store = { isLocked: false };
-  const folder = mkdtempSync(join(tmpdir(), 'calls-'));
-  folders.push(folder);
   const config = initConfigStore({
-    userDataDirectory: folder,
+    userDataDirectory: temporaryFolder(),
     hasPriorLaunch: false,
     presets: providerPresets,
     safeStorage: {

@@ -1,14 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { launch } from '../startup/launch.ts';
 
 let home: string;
 let desktop: MemoryDesktop;
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), 'pet-calls-'));
+  home = temporaryFolder();
   mkdirSync(join(home, 'Desktop'));
   desktop = new MemoryDesktop({ home, appPath: join(import.meta.dirname, '../../..') });
   await launch(desktop, {});
@@ -16,7 +16,6 @@ beforeEach(async () => {
 afterEach(async () => {
   desktop.app.quit();
   await expect.poll(() => desktop.app.ended).toBe(0);
-  rmSync(home, { recursive: true });
 });
 
 const pet = () => desktop.windows.find('pet').page;

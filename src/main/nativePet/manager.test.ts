@@ -4,21 +4,19 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parse } from 'smol-toml';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { NativePetManager } from './manager.ts';
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -41,8 +39,7 @@ const filesIn = (folder: string): Record<string, string> =>
 
 /** A user with a Codex folder, and our two packages. */
 function newHome(files: Record<string, string> = {}) {
-  const root = mkdtempSync(join(tmpdir(), 'native-pet-'));
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  const root = temporaryFolder();
   const resources = join(root, 'resources');
   for (const id of ['mossbell', 'brindelkit']) {
     const content = { 'pet.json': `{"id":"${id}"}`, 'spritesheet.webp': `sheet of ${id}` };

@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import { startCodex } from '../../../test/harness/agentTools.ts';
 import { until } from '../../../test/harness/until.ts';
 import { systemClock } from '../../shared/clock.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { NativePetManager } from './manager.ts';
 
 /** What a terminal that can show pictures answers to the questions of a program. */
@@ -53,8 +53,7 @@ test.for([
   ['brindelkit', '莓果果', 'a698bf'],
 ] as const)('Codex shows %s and calls it by its name', async ([petId, name, colour]) => {
   const codex = await startCodex();
-  const home = mkdtempSync(join(tmpdir(), 'native-pet-codex-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const home = temporaryFolder();
   const config = `${codex.home['.codex/config.toml']}[projects."${home}/work"]\ntrust_level = "trusted"\n`;
   for (const folder of ['work', '.codex']) mkdirSync(join(home, folder));
   writeFileSync(join(home, '.codex/config.toml'), config);

@@ -1,24 +1,14 @@
-import {
-  appendFileSync,
-  cpSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { appendFileSync, cpSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { type PluginPackages, resolveNativePetResourceRoot } from './resourceRoot.ts';
 
 const shipped = join(import.meta.dirname, '../../../resources/native-pets');
 
 /** A plugin with our pets in it, as it lies on the disk. */
 function delivery() {
-  const packageDirectory = mkdtempSync(join(tmpdir(), 'native-pet-plugin-'));
-  onTestFinished(() => rmSync(packageDirectory, { recursive: true, force: true }));
+  const packageDirectory = temporaryFolder();
   const root = join(packageDirectory, 'payload/native-pets');
   cpSync(shipped, root, { recursive: true });
   const pluginId = 'native-pet.codex-surfaces';

@@ -1,18 +1,18 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import fc from 'fast-check';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from '../../../test/fakes/provider.ts';
 import type { ConversationEvent, ConversationListPage, MessagePage } from '../../shared/conversation.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { launch } from './launch.ts';
 
 let home: string;
 let provider: FakeProvider;
 let desktop: MemoryDesktop;
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), 'whole-chat-'));
+  home = temporaryFolder();
   provider = await startFakeProvider();
   desktop = new MemoryDesktop({ home, appPath: join(import.meta.dirname, '../../..') });
   await launch(desktop, { VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url });
@@ -21,7 +21,6 @@ afterEach(async () => {
   desktop.app.quit();
   await expect.poll(() => desktop.app.ended).toBe(0);
   await provider.close();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const pet = () => desktop.windows.find('pet').page;

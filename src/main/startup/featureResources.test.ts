@@ -1,12 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { keysIn, settingsWith } from '../../../scripts/packing/keys.ts';
 import { characterImageResourcePaths } from '../../shared/characterResources/assets.ts';
 import type { PluginCenterOverview } from '../../shared/plugins.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { pluginServer } from '../base/releaseSettings.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { PluginHost } from '../plugins/host/pluginHost.ts';
 import { launch } from './launch.ts';
 
@@ -17,8 +16,7 @@ vi.mock('../base/releaseSettings.ts', () => ({
 
 /** Starts a pet that has keys, and tells which plugins run and whether a picture of one of them is there. */
 async function start(environment: Record<string, string> = {}) {
-  const home = mkdtempSync(join(tmpdir(), 'fetched-plugins-'));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  const home = temporaryFolder();
   Object.assign(pluginServer, settingsWith(keysIn(join(home, 'keys'), new Date())));
   const desktop = new MemoryDesktop({ home, appPath: join(import.meta.dirname, '../../..') });
   await launch(desktop, { VANTREL_USER_DATA_DIR: join(home, 'data'), ...environment });

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { appTexts } from '../../shared/i18n/app.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { launch } from './launch.ts';
 
 const texts = appTexts.en;
@@ -12,9 +12,8 @@ const appPath = join(import.meta.dirname, '../../..');
 
 let home: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'launch-'));
+  home = temporaryFolder();
 });
-afterEach(() => rmSync(home, { recursive: true }));
 
 const turn = () => new Promise((done) => setTimeout(done));
 

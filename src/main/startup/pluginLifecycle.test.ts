@@ -1,11 +1,11 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ApplicationRuntimeAdapter } from '../applicationRuntime/adapter.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
 import { requireDistributionEntry } from '../plugins/base/distribution.ts';
 import type { HeldFeature } from '../plugins/base/heldFeatures.ts';
@@ -31,8 +31,7 @@ const off = { enabled: false, hostState: 'stopped' };
 
 /** The application where plugins are fetched, and what has been fetched. */
 function home() {
-  const userData = mkdtempSync(join(tmpdir(), 'fetched-plugins-'));
-  onTestFinished(() => rmSync(userData, { recursive: true }));
+  const userData = temporaryFolder();
   const app = { getAppPath: () => root, getPath: () => userData, isPackaged: false };
   const resources = new FeatureResources({ app, run: { testSwitches: {} }, areFetched: true });
   const tracker = new PluginOperationTracker();

@@ -1,5 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakeIlink, ilinkPaired, startFakeIlink } from '../../../test/fakes/ilink.ts';
@@ -8,6 +7,7 @@ import { filesWith } from '../../../test/harness/filesWith.ts';
 import type { WechatExperimentStatus } from '../../shared/wechat.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { launch } from './launch.ts';
 
 let home: string;
@@ -25,7 +25,7 @@ const quit = async () => {
 };
 
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), 'whole-wechat-'));
+  home = temporaryFolder();
   provider = await startFakeProvider();
   ilink = await startFakeIlink();
   const { fetch } = globalThis;
@@ -39,7 +39,6 @@ afterEach(async () => {
   await quit();
   vi.unstubAllGlobals();
   await Promise.all([provider.close(), ilink.close()]);
-  rmSync(home, { recursive: true, force: true });
 });
 
 async function openSettings() {

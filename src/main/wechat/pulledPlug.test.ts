@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { WechatReplyService } from './wechatReplyService.ts';
 import { WechatStateStore } from './wechatStateStore.ts';
 
@@ -16,8 +15,7 @@ const messages = texts.map((text) => ({
 }));
 
 test('whenever the plug is pulled, the channel is connected at the next start and answers nothing twice', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'wechat-plug-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const storage = new MemorySecrets();
   const clock = new ManualClock();
 

@@ -1,17 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { MortalDisk } from '../base/mortalDisk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { type WechatConnectionState, WechatStateStore } from './wechatStateStore.ts';
 
 let directory: string;
 let storage: MemorySecrets;
 beforeEach(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'wechat-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   directory = join(folder, 'integrations/wechat');
   storage = new MemorySecrets();
 });

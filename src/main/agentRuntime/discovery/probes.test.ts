@@ -1,9 +1,9 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { OutsideTools } from '../../base/outsideTools.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { AgentRuntimeStateStore } from '../state.ts';
 import { defaultDiscoveryProbes } from './probes.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, listProcessCommands } from './processes.ts';
@@ -12,12 +12,11 @@ import { AgentRuntimeDiscoveryScanner, pluginProbe } from './scanner.ts';
 let folder: string;
 let tools: OutsideTools;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'probes-'));
+  folder = temporaryFolder();
   tools = new OutsideTools({ environment: process.env });
 });
 afterEach(() => {
   tools.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const limits = { timeLimitMs: 60_000, outputLimitBytes: 1000 };

@@ -1,7 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, request as httpRequest, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -13,15 +12,15 @@ import {
   type DshBridgeStatus,
   type DshPetActionRequest,
 } from '../../../shared/dshBridge.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { dshObserverServerScript } from '../dshBundle.ts';
 import { DshHeartbeat } from '../dshHeartbeat.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
 import type { HostContext } from './host.ts';
 
-let folder: string;
+const folder = temporaryFolder({ until: afterAll });
 let observer: { apply(context: unknown): void };
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'observer-'));
   const entryPoints = [join(import.meta.dirname, 'index.ts')];
   const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'esm', write: false });
   writeFileSync(join(folder, 'index.mjs'), dshObserverServerScript('mossbell', outputFiles[0]?.text ?? ''));
@@ -29,7 +28,6 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'assets/mossbell.webp'), 'picture');
   observer = await import(/* @vite-ignore */ pathToFileURL(join(folder, 'index.mjs')).href);
 });
-afterAll(() => rmSync(folder, { recursive: true }));
 
 let home: string;
 let server: Server;

@@ -1,32 +1,20 @@
 import { execFile } from 'node:child_process';
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { bundleHookProgram } from '../../../../test/harness/hookProgram.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
 import { lifecycleHookScript } from '../hookMarketplace.ts';
 import { integrations } from '../integrations.ts';
 
-let folder: string;
-let script: string;
+const folder = temporaryFolder({ until: afterAll });
+const script = join(folder, 'hook.cjs');
 let home: string;
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'hook-'));
-  script = join(folder, 'hook.cjs');
   const definition = { runtime: 'codex', provider: 'openai', surface: null, integration: integrations.codex } as const;
   writeFileSync(script, lifecycleHookScript(definition, await bundleHookProgram()));
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 beforeEach(() => {
   home = mkdtempSync(join(folder, 'home-'));
 });

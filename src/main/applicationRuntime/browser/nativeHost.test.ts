@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { ApplicationRuntimeEventSchema } from '../events.ts';
 import { type ApplicationEventType, outcomeOf } from '../eventTypes.ts';
 import { pinnedBrowserExtensionOrigin } from './identity.ts';
@@ -12,13 +12,12 @@ let home: string;
 let integrationDirectory: string;
 let outboxDirectory: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'home-'));
+  home = temporaryFolder();
   integrationDirectory = join(home, 'integration');
   outboxDirectory = join(home, 'outbox');
   mkdirSync(integrationDirectory);
   writeFileSync(join(integrationDirectory, 'installation-id'), `${'1'.repeat(32)}\n`);
 });
-afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 const message = (sequence: number, type: ApplicationEventType, changes: object = {}) => ({
   schemaVersion: 1,

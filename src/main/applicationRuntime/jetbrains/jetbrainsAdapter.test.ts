@@ -2,20 +2,19 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
 import { makeIde } from '../../../../test/fakes/ide.ts';
 import { MortalDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { JetbrainsAdapter, type JetbrainsAdapterGiven } from './jetbrainsAdapter.ts';
 
 const jarName = 'vantrel-pal-jetbrains-0.1.0.jar';
@@ -24,10 +23,9 @@ const resource = join(import.meta.dirname, '../../../../resources/jetbrains-plug
 let home: string;
 let launched: unknown[][];
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'jetbrains-'));
+  home = temporaryFolder();
   launched = [];
 });
-afterEach(() => rmSync(home, { recursive: true }));
 
 const adapter = (given: Partial<JetbrainsAdapterGiven> = {}) =>
   new JetbrainsAdapter({

@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { rmSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { type ProactiveMoment, proactiveMoments, routineReminderTypes } from '../../../shared/proactive.ts';
 import { hastyDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { RoutineContentService } from './routineContentService.ts';
 import type { RoutineItem, RoutinePack } from './routinePack.ts';
 import { openRoutineState } from './routineState.ts';
@@ -23,8 +22,9 @@ const items = proactiveMoments.flatMap((moment, row) =>
 const pack = { packId: 'legacy-fallback-v1', generatedAt: '2027-01-01T00:00:00Z', items } as RoutinePack;
 
 let folder: string;
-beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'check-ins-'))));
-afterEach(() => rmSync(folder, { recursive: true }));
+beforeEach(() => {
+  folder = temporaryFolder();
+});
 
 function start(seed = '0'.repeat(32), clock = new ManualClock(Date.UTC(2027, 2, 1, 8))) {
   const log = { logInfo() {}, logError() {} };

@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { rmSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { type ProactiveMoment, proactiveCategories, proactiveMoments } from '../../../shared/proactive.ts';
 import { hastyDisk, MortalDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { type CompanionLine, computeProactiveContentId, type LinePack } from './linePack.ts';
 import { openProactiveContentState } from './lineState.ts';
 import { marketsForLocale, ProactiveContentService } from './proactiveContentService.ts';
@@ -30,8 +29,9 @@ const items = proactiveMoments.flatMap((moment) =>
 const pack: LinePack = { packId: 'fallback-2027-01-01-000000000000', generatedAt: '2027-01-01T00:00:00Z', items };
 
 let folder: string;
-beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'companion-lines-'))));
-afterEach(() => rmSync(folder, { recursive: true }));
+beforeEach(() => {
+  folder = temporaryFolder();
+});
 
 function start(given: { pack?: LinePack; markets?: string[]; clock?: ManualClock; disk?: MortalDisk } = {}) {
   const clock = given.clock ?? new ManualClock(Date.UTC(2027, 2, 1, 9));

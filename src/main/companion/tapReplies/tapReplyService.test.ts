@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { hastyDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import type { TapReplyItem, TapReplyPack } from './tapReplyPack.ts';
 import { TapReplyService } from './tapReplyService.ts';
 import { openTapReplyState } from './tapReplyState.ts';
@@ -20,8 +20,9 @@ const createPack = (packId: string, first: number, length: number) => {
 const pack = createPack('tap-fallback-2027-01-01-000000000000', 0, 24);
 
 let folder: string;
-beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'tap-replies-'))));
-afterEach(() => rmSync(folder, { recursive: true }));
+beforeEach(() => {
+  folder = temporaryFolder();
+});
 
 function start(seed = '0'.repeat(32)) {
   const log = { logInfo() {}, logError() {} };

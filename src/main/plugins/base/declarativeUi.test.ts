@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { assertUiActionDeclared, loadDeclarativeUi } from './declarativeUi.ts';
 
-const packageDirectory = mkdtempSync(join(tmpdir(), 'plugin-ui-'));
-afterAll(() => rmSync(packageDirectory, { recursive: true }));
+const packageDirectory = temporaryFolder({ until: afterAll });
 mkdirSync(join(packageDirectory, 'payload'));
 const path = join(packageDirectory, 'payload/ui.json');
 

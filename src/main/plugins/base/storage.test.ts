@@ -1,17 +1,16 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import type { Disk } from '../../base/disk.ts';
 import { MortalDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { PluginStorageManager, type PluginStorageMigration } from './storage.ts';
 
 let rootDirectory: string;
 beforeEach(() => {
-  rootDirectory = mkdtempSync(join(tmpdir(), 'storage-'));
+  rootDirectory = temporaryFolder();
 });
-afterEach(() => rmSync(rootDirectory, { recursive: true, force: true }));
 
 const id = 'agent.codex';
 const clock = new ManualClock(Date.UTC(2027, 0, 1));

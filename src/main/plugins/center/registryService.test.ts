@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { systemClock } from '../../../shared/clock.ts';
 import type { PluginCenterOverview, PluginInstallation } from '../../../shared/plugins.ts';
 import type { Disk } from '../../base/disk.ts';
 import { MortalDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { PluginOperationTracker } from '../base/operationTracker.ts';
 import { type PluginDistribution, ProductPluginDistributionError } from '../base/productDistribution.ts';
 import { createBuiltinPluginRegistry } from '../base/registry.ts';
@@ -17,9 +17,8 @@ import { PluginRegistryService } from './registryService.ts';
 
 let rootDirectory: string;
 beforeEach(() => {
-  rootDirectory = mkdtempSync(join(tmpdir(), 'plugins-'));
+  rootDirectory = temporaryFolder();
 });
-afterEach(() => rmSync(rootDirectory, { recursive: true, force: true }));
 const folder = () => join(rootDirectory, 'system.plugin-preferences');
 const stored = () => JSON.parse(readFileSync(join(folder(), 'state.json'), 'utf8')).data;
 const store = (data: unknown, schemaVersion = 1) => {

@@ -1,15 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { readPluginArchive } from './archive.ts';
 import { archivePackage } from './packing.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'plugin-archive-'));
-afterAll(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder({ until: afterAll });
 const archive = join(folder, 'one.vantrel-plugin');
 
 const files = [

@@ -1,10 +1,10 @@
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import fc from 'fast-check';
 import { afterAll, expect, test, vi } from 'vitest';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { FirstPartyPluginDistributionError, requireDistributionEntry } from '../base/distribution.ts';
 import { PluginArchiveV1Error, readPluginArchive } from './archive.ts';
 import { FirstPartyRemoteDistributionError, pluginArtifactUrl, verifyCatalog } from './catalog.ts';
@@ -16,8 +16,7 @@ vi.mock('../../base/releaseSettings.ts', () => ({ pluginServer: { host: 'plugins
 
 /** CHANGES=50000 tries more of them. */
 const numRuns = Number(process.env.CHANGES ?? 300);
-const folder = mkdtempSync(join(tmpdir(), 'changed-packages-'));
-afterAll(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder({ until: afterAll });
 
 const pluginId = 'agent.codex';
 const maker = { keyId: 'maker', ...generateKeyPairSync('ed25519') };

@@ -1,20 +1,10 @@
 import { generateKeyPairSync } from 'node:crypto';
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { PatientDisk } from '../../../base/disk.ts';
 import { hastyDisk, MortalDisk } from '../../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../../base/temporaryFolder.ts';
 import { requireDistributionEntry } from '../../base/distribution.ts';
 import { archivePackage, signPackage } from '../packing.ts';
 import { PluginInstaller, type PluginInstallerOptions } from './installer.ts';
@@ -26,8 +16,7 @@ const trustedKeys = new Map([
   ['maker', { publicKey: maker.publicKey, publicKeySha256: '', allowedPluginIds: [codex, dsh] }],
 ]);
 
-const archives = mkdtempSync(join(tmpdir(), 'plugin-archives-'));
-afterAll(() => rmSync(archives, { recursive: true }));
+const archives = temporaryFolder({ until: afterAll });
 
 async function pack(pluginId: string, version: string, text = version): Promise<string> {
   const manifest = { ...requireDistributionEntry(pluginId).targetManifest, version };
@@ -42,10 +31,9 @@ const neighbour = await pack(dsh, '1.0.0');
 let root: string;
 let logged: string[];
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'plugins-'));
+  root = temporaryFolder();
   logged = [];
 });
-afterEach(() => rmSync(root, { recursive: true }));
 
 const open = (disk: PatientDisk = hastyDisk, options: Partial<PluginInstallerOptions> = {}) =>
   new PluginInstaller({
