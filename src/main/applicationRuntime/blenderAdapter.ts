@@ -1,16 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { z } from 'zod';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import type { Environment } from '../base/userEnvironment.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { BlenderCommands, blenderRepositoryId } from './blender/commands.ts';
 import {
   assertSameBlenderExtension,
@@ -23,6 +18,7 @@ import {
 import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
 import { applicationOutbox } from './eventWriter.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 
 const blenderExtensionVersion = '0.1.0';
 const markerLimit = 4096;
@@ -43,7 +39,7 @@ export interface BlenderAdapterGiven extends BundledApplicationGiven {
  * Links Blender, which installs the extension itself, from a repository of its own that is ours alone. What lies in that
  * repository counts, since Blender also calls an installation done that has failed.
  */
-export class BlenderAdapter implements ApplicationRuntimeAdapter {
+export class BlenderAdapter extends PackageAdapter {
   readonly runtimeId = 'blender';
   readonly expectedExtensionVersion = blenderExtensionVersion;
   readonly #given: BlenderAdapterGiven;
@@ -56,7 +52,6 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
   readonly #marker: string;
   readonly #repository: string;
   readonly #extension: string;
-  #resource: string;
 
   constructor(given: BlenderAdapterGiven) {
     const { homeDirectory, resource, disk = systemDisk } = given;
@@ -64,12 +59,9 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
       integrationDirectory = join(homeDirectory, '.vantrel-pal/blender-integration-v1'),
       outboxDirectory = applicationOutbox(homeDirectory),
     } = given;
-    if (![resource, integrationDirectory, outboxDirectory].every(isAbsolute)) {
-      throw new Error('Blender integration paths must be absolute');
-    }
+    super('Blender', 'extension', resource, [integrationDirectory, outboxDirectory]);
     this.#given = given;
     this.#application = new BundledApplication('Blender', isCompatible, given);
-    this.#resource = resource;
     this.#own = integrationDirectory;
     this.#outbox = outboxDirectory;
     this.#installationId = join(integrationDirectory, 'installation-id');
@@ -78,11 +70,6 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
     this.#extension = join(this.#repository, blenderExtensionId);
     this.#disk = disk;
     this.#files = new IntegrationFiles('blender', { own: [integrationDirectory, outboxDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('Blender extension path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -102,17 +89,17 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
     return { ...emptyApplicationDiscovery, ...this.#application.describe(), ...this.#look() };
   }
 
-  #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(): FoundIntegration {
     try {
       if (![this.#installationId, this.#marker, this.#extension].some((path) => this.#files.pathExists(path))) {
-        return { integration: 'not_installed', installedExtensionVersion: null };
+        return notInstalled;
       }
       this.#assertState();
       const { version } = readInstalledBlenderExtension(this.#extension, this.#files);
       const isCurrent = version === blenderExtensionVersion;
       return { integration: isCurrent ? 'installed' : 'broken', installedExtensionVersion: version };
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
@@ -139,7 +126,7 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
 
   async #install(blender: BlenderCommands): Promise<void> {
     const files = this.#files;
-    const bundled = await readBlenderExtensionArchive(this.#resource);
+    const bundled = await readBlenderExtensionArchive(this.resource);
     for (const folder of [this.#own, this.#repository, this.#outbox]) files.preparePrivateDirectory(folder);
     const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
     this.#hasMarker();
@@ -174,7 +161,7 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
         await blender.remove();
         isRemoved = true;
       }
-      await blender.install(this.#resource);
+      await blender.install(this.resource);
       this.#assertInstalledBytes(bundled);
     } catch (error) {
       const failures = [error];
@@ -228,7 +215,7 @@ export class BlenderAdapter implements ApplicationRuntimeAdapter {
   }
 
   async #selfTest(): Promise<void> {
-    this.#assertInstalledBytes(await readBlenderExtensionArchive(this.#resource));
+    this.#assertInstalledBytes(await readBlenderExtensionArchive(this.resource));
     this.#files.preparePrivateDirectory(this.#outbox);
     this.#assertState();
   }

@@ -3,12 +3,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { assertBrowserExtensionPackage, copyBrowserExtension } from './browser/extensionPackage.ts';
 import {
   isOurManifest,
@@ -21,6 +16,7 @@ import { browserIntegrationFolder, browserIntegrationVersion, nativeMessagingHos
 import { type BrowserProduct, browserPlaces, findBrowserProduct } from './browser/products.ts';
 import { applicationOutbox } from './eventWriter.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+import { type FoundIntegration, PackageAdapter } from './packageAdapter.ts';
 
 const smallFileLimit = 32_768;
 
@@ -41,7 +37,7 @@ export interface BrowserAdapterGiven extends NativeHostProgram {
  * Links Chrome and Edge. The user loads the extension by hand, from a folder that stays where it is; the browsers learn
  * from a small file which program it may talk with.
  */
-export class BrowserAdapter implements ApplicationRuntimeAdapter {
+export class BrowserAdapter extends PackageAdapter {
   readonly runtimeId = 'browser';
   readonly expectedExtensionVersion = browserIntegrationVersion;
   readonly #given: BrowserAdapterGiven;
@@ -52,7 +48,6 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
   readonly #extension: string;
   readonly #installationId: string;
   readonly #launcher: string;
-  #resource: string;
 
   constructor(given: BrowserAdapterGiven) {
     const { homeDirectory, resource, disk = systemDisk } = given;
@@ -60,11 +55,8 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
       integrationDirectory = browserIntegrationFolder(homeDirectory),
       outboxDirectory = applicationOutbox(homeDirectory),
     } = given;
-    if (![resource, integrationDirectory, outboxDirectory].every(isAbsolute)) {
-      throw new Error('Browser integration paths must be absolute');
-    }
+    super('Browser', 'extension', resource, [integrationDirectory, outboxDirectory]);
     this.#given = given;
-    this.#resource = resource;
     this.#own = integrationDirectory;
     this.#outbox = outboxDirectory;
     this.#extension = join(integrationDirectory, 'extension');
@@ -72,11 +64,6 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
     this.#launcher = join(integrationDirectory, 'vantrel-browser-native-host');
     this.#disk = disk;
     this.#files = new IntegrationFiles('browser', { own: [integrationDirectory, outboxDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('Browser extension path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -116,7 +103,7 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
     };
   }
 
-  #look(manifests: readonly string[]): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(manifests: readonly string[]): FoundIntegration {
     let installedExtensionVersion: string | null = null;
     try {
       if (![this.#extension, this.#installationId, ...manifests].some((path) => this.#files.pathExists(path))) {
@@ -154,7 +141,7 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
 
   async #install(manifests: readonly string[]): Promise<void> {
     const files = this.#files;
-    assertBrowserExtensionPackage(this.#resource, files);
+    assertBrowserExtensionPackage(this.resource, files);
     for (const folder of [this.#own, this.#outbox]) files.preparePrivateDirectory(folder);
     const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
     for (const path of manifests) {
@@ -173,7 +160,7 @@ export class BrowserAdapter implements ApplicationRuntimeAdapter {
         files.writeIntegrationFileAtomic(path, nativeHostManifest(this.#hostPath()));
       }
     };
-    await swapFolder(this.#extension, (next) => copyBrowserExtension(this.#resource, next, files, this.#disk), {
+    await swapFolder(this.#extension, (next) => copyBrowserExtension(this.resource, next, files, this.#disk), {
       ...this.#swap,
       settle: () => files.changeTogether([this.#launcher, this.#installationId, ...manifests], settle, smallFileLimit),
     });

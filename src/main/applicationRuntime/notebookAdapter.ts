@@ -1,20 +1,16 @@
 import { cpSync, readdirSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { swapFolder } from '../base/swapFolder.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { readBundleShortVersion } from './bundleVersion.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 
 /** For tests: links an application that is made up, as the real ones are linked. Its plugins are folders. */
-export class NotebookAdapter implements ApplicationRuntimeAdapter {
+export class NotebookAdapter extends PackageAdapter {
   readonly runtimeId: ApplicationRuntimeId;
   readonly expectedExtensionVersion = '0.1.0';
   readonly #appPath: string;
@@ -23,7 +19,6 @@ export class NotebookAdapter implements ApplicationRuntimeAdapter {
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
   readonly #tools: Pick<OutsideTools, 'launch'>;
-  #resource: string;
 
   constructor(given: {
     runtimeId?: ApplicationRuntimeId;
@@ -34,19 +29,14 @@ export class NotebookAdapter implements ApplicationRuntimeAdapter {
     disk?: Disk;
   }) {
     const { runtimeId = 'obsidian', appPath, resource, integrationDirectory, tools, disk = systemDisk } = given;
+    super('Notebook', 'plugin', resource, [integrationDirectory]);
     this.runtimeId = runtimeId;
     this.#appPath = appPath;
     this.#plugin = join(appPath, 'plugins/vantrel-pal');
     this.#installationId = join(integrationDirectory, 'installation-id');
-    this.#resource = resource;
     this.#tools = tools;
     this.#disk = disk;
     this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('Notebook plugin path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -69,17 +59,17 @@ export class NotebookAdapter implements ApplicationRuntimeAdapter {
     return { ...emptyApplicationDiscovery, ...found, ...this.#look() };
   }
 
-  #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(): FoundIntegration {
     try {
       const hasPlugin = this.#files.pathExists(this.#plugin);
       if (!hasPlugin && !this.#files.pathExists(this.#installationId)) {
-        return { integration: 'not_installed', installedExtensionVersion: null };
+        return notInstalled;
       }
       const version = this.#files.readBoundedText(join(this.#plugin, 'version'), 80);
       const isWhole = version === this.expectedExtensionVersion && this.#files.readInstallationId(this.#installationId);
       return { integration: isWhole ? 'installed' : 'broken', installedExtensionVersion: version };
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
@@ -90,7 +80,7 @@ export class NotebookAdapter implements ApplicationRuntimeAdapter {
       this.#plugin,
       (next) => {
         this.#disk.createFolder(next);
-        for (const name of readdirSync(this.#resource)) cpSync(join(this.#resource, name), join(next, name));
+        for (const name of readdirSync(this.resource)) cpSync(join(this.resource, name), join(next, name));
       },
       {
         names: stagingNames('.vantrel-pal'),

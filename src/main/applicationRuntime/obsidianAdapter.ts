@@ -4,14 +4,10 @@ import { z } from 'zod';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 
 const pluginId = 'vantrel-pal-linking';
 const obsidianPluginFiles = ['main.js', 'manifest.json'] as const;
@@ -40,7 +36,7 @@ interface ObsidianAdapterGiven extends BundledApplicationGiven {
 }
 
 /** Puts the plugin into the one vault that the user picks, and remembers which. The user enables it in Obsidian. */
-export class ObsidianAdapter implements ApplicationRuntimeAdapter {
+export class ObsidianAdapter extends PackageAdapter {
   readonly runtimeId = 'obsidian';
   readonly expectedExtensionVersion = '0.1.0';
   readonly #given: ObsidianAdapterGiven;
@@ -50,27 +46,18 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
   readonly #application: BundledApplication;
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
-  #resource: string;
 
   constructor(given: ObsidianAdapterGiven) {
     const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
     const { integrationDirectory = join(homeDirectory, '.vantrel-pal/obsidian-integration-v1') } = given;
-    if (![resource, integrationDirectory, outboxDirectory].every((path) => isAbsolute(path))) {
-      throw new Error('Obsidian integration paths must be absolute');
-    }
+    super('Obsidian', 'plugin', resource, [integrationDirectory, outboxDirectory]);
     this.#given = given;
     this.#integrationDirectory = integrationDirectory;
     this.#selection = join(integrationDirectory, 'vault-selection.json');
     this.#installationId = join(integrationDirectory, 'installation-id');
     this.#application = new BundledApplication('Obsidian', isCompatible, given);
-    this.#resource = resource;
     this.#disk = disk;
     this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory, outboxDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('Obsidian plugin path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -136,11 +123,11 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
     return { ...emptyApplicationDiscovery, ...this.#application.describe('Desktop'), ...this.#look() };
   }
 
-  #look(): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(): FoundIntegration {
     try {
       const vault = this.#readSelectedVault();
       if (vault === null && !this.#files.pathExists(this.#installationId)) {
-        return { integration: 'not_installed', installedExtensionVersion: null };
+        return notInstalled;
       }
       if (vault === null || !this.#files.readInstallationId(this.#installationId)) {
         throw new Error('Obsidian integration state is incomplete');
@@ -150,12 +137,12 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
       const isCurrent = version === this.expectedExtensionVersion;
       return { integration: isCurrent ? 'installed' : 'broken', installedExtensionVersion: version };
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
   async #install(vault: string): Promise<void> {
-    const { contents } = this.#readPlugin(this.#resource);
+    const { contents } = this.#readPlugin(this.resource);
     this.#prepareOwnFolders();
     const target = pluginIn(vault);
     this.#files.prepareApplicationDirectory(join(target, '..'));
@@ -199,7 +186,7 @@ export class ObsidianAdapter implements ApplicationRuntimeAdapter {
 
   #selfTest(): ApplicationDiscovery {
     const installed = this.#readPlugin(pluginIn(this.#requireSelectedVault()));
-    const { contents } = this.#readPlugin(this.#resource);
+    const { contents } = this.#readPlugin(this.resource);
     if (!contents.every((content, index) => installed.contents[index]?.equals(content))) {
       throw new Error('Installed Obsidian plugin differs');
     }

@@ -3,12 +3,8 @@ import { basename, isAbsolute, join } from 'node:path';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { PackageAdapter } from './packageAdapter.ts';
 
 const extensionId = 'vantrel.vantrel-pal';
 /** No package is that small. */
@@ -32,21 +28,15 @@ export interface VscodeAdapterGiven {
 }
 
 /** Links VS Code by its own command-line tool, and touches none of its folders. */
-export class VscodeAdapter implements ApplicationRuntimeAdapter {
+export class VscodeAdapter extends PackageAdapter {
   readonly runtimeId = 'vscode';
   readonly expectedExtensionVersion = '0.1.0';
   readonly #given: VscodeAdapterGiven;
-  #resource: string;
   #remembered: { state: string; answer: ApplicationDiscovery } | undefined;
 
   constructor(given: VscodeAdapterGiven) {
+    super('VS Code', 'extension', given.resource);
     this.#given = given;
-    this.#resource = given.resource;
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('VS Code extension path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -126,7 +116,7 @@ export class VscodeAdapter implements ApplicationRuntimeAdapter {
   }
 
   async #selfTest(tool: string | undefined): Promise<ApplicationDiscovery> {
-    if (readFileSync(this.#resource).length < leastPackageBytes) {
+    if (readFileSync(this.resource).length < leastPackageBytes) {
       throw new Error('VS Code extension package is incomplete');
     }
     if (!tool) throw new Error('VS Code CLI is unavailable');
@@ -139,8 +129,8 @@ export class VscodeAdapter implements ApplicationRuntimeAdapter {
 
   /** VS Code may be kept from reading our own folder. */
   #prepareVsix(): string {
-    const copy = join(this.#given.integrationDirectory, basename(this.#resource));
-    writePrivateFile(copy, readFileSync(this.#resource), { folder: 'close' });
+    const copy = join(this.#given.integrationDirectory, basename(this.resource));
+    writePrivateFile(copy, readFileSync(this.resource), { folder: 'close' });
     return copy;
   }
 

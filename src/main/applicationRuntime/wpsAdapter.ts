@@ -1,15 +1,11 @@
-import { basename, dirname, isAbsolute, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
 import { openBundle } from './openBundle.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 import {
   assertWpsComponentDigests,
   digestsOf,
@@ -59,7 +55,7 @@ type Claim = Pick<WpsOwnershipState, 'extensionVersion' | 'fileDigests'>;
  * Puts an add-in into each of the three programs of WPS, and enters them in its list, where those of others stand too.
  * What is missing of ours is put back or passed over; what was changed is nobody's to replace.
  */
-export class WpsAdapter implements ApplicationRuntimeAdapter {
+export class WpsAdapter extends PackageAdapter {
   readonly runtimeId = 'wps';
   readonly expectedExtensionVersion = wpsAddinVersion;
   /** The add-ins can write nowhere else. */
@@ -72,15 +68,13 @@ export class WpsAdapter implements ApplicationRuntimeAdapter {
   readonly #ownershipPath: string;
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
-  #resource: string;
 
   constructor(given: WpsAdapterGiven) {
     const { resource, homeDirectory, disk = systemDisk } = given;
     const runtimeHome =
       given.runtimeHomeDirectory ?? join(homeDirectory, 'Library/Containers/com.kingsoft.wpsoffice.mac/Data');
-    if (!isAbsolute(resource) || !isAbsolute(runtimeHome)) throw new Error('WPS integration paths must be absolute');
+    super('WPS', 'add-in source', resource, [runtimeHome]);
     this.#given = given;
-    this.#resource = resource;
     this.#jsAddonsDirectory = join(runtimeHome, '.kingsoft/wps/jsaddons');
     this.#integrationDirectory = join(runtimeHome, '.vantrel-pal/wps-integration-v1');
     this.eventOutboxDirectory = join(runtimeHome, '.vantrel-pal/wps-runtime-outbox');
@@ -89,11 +83,6 @@ export class WpsAdapter implements ApplicationRuntimeAdapter {
     this.#ownershipPath = join(this.#integrationDirectory, 'ownership.json');
     this.#disk = disk;
     this.#files = new IntegrationFiles('wps', { own: [this.#integrationDirectory, this.eventOutboxDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('WPS add-in source path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -135,13 +124,13 @@ export class WpsAdapter implements ApplicationRuntimeAdapter {
     return { ...emptyApplicationDiscovery, ...found, ...this.#look(product) };
   }
 
-  #look(product: WpsProduct | undefined): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(product: WpsProduct | undefined): FoundIntegration {
     try {
       return this.#hasTraces()
         ? { integration: 'installed', installedExtensionVersion: this.#assertWhole(product) }
-        : { integration: 'not_installed', installedExtensionVersion: null };
+        : notInstalled;
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
@@ -191,7 +180,7 @@ export class WpsAdapter implements ApplicationRuntimeAdapter {
   // ------------------------------------------------------------------------------- changes
 
   async #install(product: WpsProduct): Promise<void> {
-    const source = readWpsAddinSource(this.#files, this.#resource);
+    const source = readWpsAddinSource(this.#files, this.resource);
     this.#files.prepareApplicationDirectory(this.#jsAddonsDirectory);
     this.#files.preparePrivateDirectory(this.#integrationDirectory);
     this.#files.preparePrivateDirectory(this.eventOutboxDirectory);
@@ -312,7 +301,7 @@ export class WpsAdapter implements ApplicationRuntimeAdapter {
   /** None while the add-ins are not there, which is no reason to keep what was installed. */
   #claimOfThisBuild(): Claim[] {
     try {
-      const fileDigests = digestsOf(readWpsAddinSource(this.#files, this.#resource));
+      const fileDigests = digestsOf(readWpsAddinSource(this.#files, this.resource));
       return [{ extensionVersion: wpsAddinVersion, fileDigests }];
     } catch {
       return [];

@@ -3,13 +3,9 @@ import { type Disk, systemDisk } from '../../base/disk.ts';
 import type { OutsideTools } from '../../base/outsideTools.ts';
 import { mendSwap } from '../../base/swapFolder.ts';
 import type { Environment } from '../../base/userEnvironment.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from '../adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from '../adapter.ts';
 import { IntegrationFiles, stagingNames } from '../integrationFiles.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from '../packageAdapter.ts';
 import { readPluginVersion } from './pluginArchive.ts';
 import { type JetbrainsProduct, listJetbrainsApplicationBundles, readJetbrainsProduct } from './products.ts';
 
@@ -35,24 +31,18 @@ export interface JetbrainsAdapterGiven {
 }
 
 /** Puts the plugin among those of the user's IDE, which loads it at its next start. */
-export class JetbrainsAdapter implements ApplicationRuntimeAdapter {
+export class JetbrainsAdapter extends PackageAdapter {
   readonly runtimeId = 'jetbrains';
   readonly expectedExtensionVersion = expectedVersion;
   readonly #given: JetbrainsAdapterGiven;
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
-  #resource: string;
 
   constructor(given: JetbrainsAdapterGiven) {
+    super('JetBrains', 'plugin', given.resource);
     this.#given = given;
     this.#disk = given.disk ?? systemDisk;
     this.#files = new IntegrationFiles('jetbrains', { own: [], disk: this.#disk });
-    this.#resource = given.resource;
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('JetBrains plugin path must be absolute');
-    this.#resource = path;
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -102,16 +92,14 @@ export class JetbrainsAdapter implements ApplicationRuntimeAdapter {
     };
   }
 
-  async #look(
-    product: JetbrainsProduct,
-  ): Promise<Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'>> {
+  async #look(product: JetbrainsProduct): Promise<FoundIntegration> {
     try {
       const plugin = this.#pluginPath(product);
-      if (!this.#files.pathExists(plugin)) return { integration: 'not_installed', installedExtensionVersion: null };
+      if (!this.#files.pathExists(plugin)) return notInstalled;
       const version = await readPluginVersion(this.#read(plugin));
       return { integration: version ? 'installed' : 'not_installed', installedExtensionVersion: version };
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
@@ -121,7 +109,7 @@ export class JetbrainsAdapter implements ApplicationRuntimeAdapter {
 
   /** The new archive takes the place of the old one in a single step. */
   async #installPlugin(plugin: string): Promise<void> {
-    const archive = this.#read(this.#resource);
+    const archive = this.#read(this.resource);
     if ((await readPluginVersion(archive)) !== expectedVersion) {
       throw new Error('Bundled JetBrains plugin version is invalid');
     }
@@ -132,7 +120,7 @@ export class JetbrainsAdapter implements ApplicationRuntimeAdapter {
   }
 
   async #selfTest(product: JetbrainsProduct, plugin: string): Promise<ApplicationDiscovery> {
-    if (!this.#read(this.#resource).equals(this.#read(plugin))) throw new Error('Installed JetBrains plugin differs');
+    if (!this.#read(this.resource).equals(this.#read(plugin))) throw new Error('Installed JetBrains plugin differs');
     const found = await this.#probe(product);
     if (found.integration !== 'installed' || found.installedExtensionVersion !== expectedVersion) {
       throw new Error('JetBrains plugin is not current');
