@@ -3,7 +3,7 @@
  * cost offers no keeper.
  */
 export interface ReelKeeper {
-  /** Adds what is seen at that place now to a reel. Fails when nothing new can be seen there. */
+  /** Puts what is seen at that place now into a reel. Fails when nothing can be seen there. */
   record(picture: ReelPicture): Promise<unknown>;
   /** Shows the pictures of a reel one after the other, and then the page again. */
   play(reel: number): void;
@@ -13,6 +13,8 @@ export interface ReelKeeper {
 
 export interface ReelPicture {
   reel: number;
+  /** Its place in the reel. */
+  drawing: number;
   /** In pixels of the page. */
   place: { x: number; y: number; width: number; height: number };
   /** So long it is shown. */

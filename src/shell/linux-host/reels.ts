@@ -49,7 +49,7 @@ export class Reels {
   async #record(picture: ReelPicture): Promise<void> {
     const surface = await this.#page.copyNext(picture.place);
     const reel = this.#reels.get(picture.reel) ?? [];
-    reel.push({ ...picture, surface });
+    reel[picture.drawing] = { ...picture, surface };
     this.#reels.set(picture.reel, reel);
   }
 

@@ -75,12 +75,14 @@ test('the page draws a reel once, and again only where it looks different', asyn
 });
 
 test('a page that changes meanwhile is neither kept in pictures nor hidden behind them', async () => {
-  expect(await play('breath', changePage)).toEqual([0, 1, 2, 'forget 1', 'over']);
+  expect(await play('breath', changePage)).toEqual([0, 1, 2, 'over']);
+  // What was missing is there after the second time.
   expect(await play('breath')).toEqual([0, 1, 2, 'over']);
-  expect(await play('breath', changePage)).toEqual(['play 2', 'stop', 'over']);
-  // Its picture would show what comes after it.
+  expect(await play('breath', changePage)).toEqual(['play 1', 'stop', 'over']);
+  // These pictures would show what comes after them.
   pictureMs = 90;
-  expect(await play('blink')).toEqual([0, 1, 2, 'forget 3', 'over']);
+  await play('blink');
+  expect(await play('blink')).toEqual([0, 1, 2, 'over']);
 });
 
 test('one reel waits for the other, and an ended one stops nothing but itself', async () => {

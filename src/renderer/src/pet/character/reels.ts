@@ -22,12 +22,14 @@ export interface ReelPage {
 /** What the desktop has of a reel. */
 interface Take {
   id: number;
-  pictures: number;
+  /** The drawings of which there is a true picture. */
+  kept: Set<number>;
 }
 
 /** So many pictures the desktop keeps, at some 130 kilobytes each. */
 const most = 100;
 const nothing = () => {};
+const neededOf = (times: Reel['times']) => Math.max(1, times.length - 1);
 
 /**
  * Shows what the pet repeats. While the page draws it, the desktop takes pictures. From then on it shows these whenever
@@ -72,7 +74,7 @@ export class Reels {
   /** Shows the pictures of a reel, if there are any. */
   replay(title: string | null, times: Reel['times'], over = nothing): Off | null {
     const take = title !== null && this.#takes.get(title);
-    if (!take) return null;
+    if (!take || take.kept.size < neededOf(times)) return null;
     this.#remember(title, take);
     this.#keeper?.play(take.id);
     this.#shown = take;
@@ -89,27 +91,27 @@ export class Reels {
   /** Has the page show a reel. Without a title there will be no pictures of it. */
   draw(title: string | null, { times, show }: Reel, over = nothing): Off {
     if (title === null) return playFilm(times, show, this.#time, over);
-    const take: Take = { id: ++this.#lastId, pictures: 0 };
-    const needed = Math.max(1, times.length - 1);
-    let [shown, isGood] = [-1, true];
-    const watch = this.#page.watch(() => {
-      isGood = false;
-    });
+    const take = this.#takes.get(title) ?? { id: ++this.#lastId, kept: new Set() };
+    this.#remember(title, take);
+    let [shown, isTrue] = [-1, true];
+    const spoil = () => {
+      isTrue = false;
+    };
+    const watch = this.#page.watch(spoil);
     const showNext = (drawing: number) => {
       watch.own(() => show(drawing));
       shown = drawing;
-      if (!isGood || drawing === needed) return;
-      const picture = { reel: take.id, place: this.#page.place(), milliseconds: times[drawing]! };
+      if (!isTrue || drawing === neededOf(times) || take.kept.has(drawing)) return;
+      const picture = { reel: take.id, drawing, place: this.#page.place(), milliseconds: times[drawing]! };
       this.#keeper?.record(picture).then(() => {
-        // One that comes late may show the next drawing.
-        if (shown === drawing) take.pictures++;
+        // One that comes late may show the next drawing. It is taken again the next time.
+        if (isTrue && shown === drawing) take.kept.add(drawing);
       }, nothing);
     };
     const end = playFilm(times, showNext, this.#time);
     const finish = () => {
       watch.end();
-      if (isGood && take.pictures === needed) this.#remember(title, take);
-      else this.#keeper?.forget(take.id);
+      spoil();
     };
     return this.#occupy(times, finish, over, end);
   }
@@ -140,8 +142,8 @@ export class Reels {
     this.#takes.delete(title);
     this.#takes.set(title, take);
     let pictures = 0;
-    for (const [each, { id, ...kept }] of [...this.#takes].reverse()) {
-      pictures += kept.pictures;
+    for (const [each, { id, kept }] of [...this.#takes].reverse()) {
+      pictures += Math.max(1, kept.size);
       if (pictures <= most) continue;
       this.#takes.delete(each);
       this.#keeper?.forget(id);
