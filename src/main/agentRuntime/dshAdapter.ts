@@ -2,12 +2,13 @@ import { lstatSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DshWebPetId, dshPluginName, isDshWebPetId, legacyDshPluginName } from '../../shared/dshBridge.ts';
 import { asRecord } from '../../shared/json.ts';
-import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
+import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type AgentConnectionResult, type AgentRuntimeAdapter, agentRuntimeError } from './adapter.ts';
 import { type Machine, type ResolveCommand, runtimeCommandEnvironment } from './commandLookup.ts';
+import { isPnpmMissingError } from './discovery/probes.ts';
 import {
   checkDshPluginBundle,
   type DshPrograms,
@@ -183,8 +184,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
     try {
       await this.#run(command, ['plugin', '--profile', 'web', ...words], limits.change);
     } catch (error) {
-      const said = error instanceof ToolError ? `${error.output}${error.complaints}` : '';
-      if (!/pnpm not found on PATH/i.test(said)) throw error;
+      if (!isPnpmMissingError(error)) throw error;
       throw agentRuntimeError('DEPENDENCY_UNAVAILABLE', 'DSH_PLUGIN_DEPENDENCY_UNAVAILABLE');
     }
   }

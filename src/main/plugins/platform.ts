@@ -21,7 +21,7 @@ import {
   ReviewedApplicationCapability,
   ReviewedApplicationPluginRuntime,
 } from './bridges/applications.ts';
-import { type CharacterResourcesBridge, characterResourcesRuntime } from './bridges/characterResources.ts';
+import { type CharacterResourcesBridge, CharacterResourcesRuntime } from './bridges/characterResources.ts';
 import type { FeatureBridges } from './bridges/featureBridge.ts';
 import { ReviewedFeaturePluginRuntime } from './bridges/featureRuntime.ts';
 import { CapabilityBroker, type CapabilityScope } from './capabilities/capabilityBroker.ts';
@@ -90,7 +90,7 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
 
   /** By plugin. A plugin in a process of its own switches its feature or agent itself. */
   const runtimes: Record<string, (isRemote?: boolean) => PluginRuntime<CapabilityScope>> = {
-    'resource.characters': () => characterResourcesRuntime(given.characters),
+    'resource.characters': () => new CharacterResourcesRuntime(given.characters),
   };
   const addFeature = <Name extends PluginFeatureName>(name: Name) => {
     const { id } = pluginOf(name);

@@ -1,7 +1,8 @@
 import type { DshBridgeStatus, DshPetActionRequest } from '../../../shared/dshBridge.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import type { PluginOperationTracker } from '../base/operationTracker.ts';
-import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
+import type { PluginRuntimeContext } from '../base/runtime.ts';
+import { AnsweringRuntime } from './answeringRuntime.ts';
 import { LinkBridge, type LinkEvent, type LinkProvider, publishEvent } from './linkBridge.ts';
 import { PluginUnavailableError } from './providerSlot.ts';
 
@@ -141,29 +142,28 @@ interface AgentCapabilities {
 type Context = PluginRuntimeContext<AgentCapabilities>;
 
 /** The plugin of a coding agent. */
-export class ReviewedAgentPluginRuntime<Event extends AgentEvent> implements PluginRuntime<AgentCapabilities> {
+export class ReviewedAgentPluginRuntime<Event extends AgentEvent> extends AnsweringRuntime<AgentCapabilities> {
   readonly #pluginId: AgentPluginId;
   readonly #bridge: AgentBridge<Event>;
   readonly #managesAgent: boolean;
-  #detach: Off = () => {};
 
   /** `managesAgent` is off when the plugin's own process tells the agent to pause. */
   constructor(pluginId: AgentPluginId, bridge: AgentBridge<Event>, managesAgent = true) {
     if (bridge.pluginId !== pluginId) throw new Error('受审 Agent 插件 ID 与桥接类型不匹配');
+    super();
     this.#pluginId = pluginId;
     this.#bridge = bridge;
     this.#managesAgent = managesAgent;
   }
 
   /** The manager hears of it and brings back the agents that the user has switched on. */
-  activate(context: Context): void {
+  protected attach(context: Context): Off {
     const { manifest, events } = context;
     const id = this.#pluginId;
     const [runtime] = agentPlugins[id];
     if (manifest.id !== id) throw new Error('受审 Agent 插件身份与运行时不一致');
     if (!manifest.permissions.includes('local-bridge')) throw new Error(`${id} 缺少 local-bridge 权限`);
-    this.#detach();
-    this.#detach = this.#bridge.attach({
+    return this.#bridge.attach({
       invoke: (operation, resourceId) => this.#invoke(context, operation, resourceId),
       routeEvent: async (event) =>
         event.source.runtime === runtime && publishEvent(context, 'agent.lifecycle.observed', event, this.#bridge),
@@ -190,25 +190,12 @@ export class ReviewedAgentPluginRuntime<Event extends AgentEvent> implements Plu
     });
   }
 
-  resume(context: Context): void {
-    this.activate(context);
-  }
-
-  pause(context: Context): Promise<void> {
-    return this.deactivate(context);
-  }
-
-  async deactivate(context: Context): Promise<void> {
+  override async deactivate(context: Context): Promise<void> {
     try {
       if (this.#managesAgent) await this.#invoke(context, 'pause');
     } finally {
       this.dispose();
     }
-  }
-
-  dispose(): void {
-    this.#detach();
-    this.#detach = () => {};
   }
 
   #invoke({ capabilities }: Context, operation: string, resourceId?: string): Promise<unknown> {

@@ -3,7 +3,8 @@ import type { Off } from '../../../shared/emitter.ts';
 import type { PluginPermission } from '../../../shared/plugins.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import type { PluginOperationTracker } from '../base/operationTracker.ts';
-import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
+import type { PluginRuntimeContext } from '../base/runtime.ts';
+import { AnsweringRuntime } from './answeringRuntime.ts';
 import { LinkBridge, type LinkEvent, publishEvent } from './linkBridge.ts';
 import { PluginUnavailableError } from './providerSlot.ts';
 
@@ -87,16 +88,14 @@ export class ReviewedApplicationCapability<Discovery> {
 
 const isOperation = (name: string): name is ApplicationOperation => operations.some((operation) => operation === name);
 
-type Context = PluginRuntimeContext<unknown>;
-
 /** The plugin of an application. */
-export class ReviewedApplicationPluginRuntime<Discovery, Event extends ApplicationEvent>
-  implements PluginRuntime<unknown>
-{
+export class ReviewedApplicationPluginRuntime<
+  Discovery,
+  Event extends ApplicationEvent,
+> extends AnsweringRuntime<unknown> {
   readonly #pluginId: ApplicationPluginId;
   readonly #bridge: ApplicationPluginBridge<Discovery, Event>;
   readonly #capability: ReviewedApplicationCapability<Discovery>;
-  #detach: Off = () => {};
 
   constructor(
     pluginId: ApplicationPluginId,
@@ -104,38 +103,21 @@ export class ReviewedApplicationPluginRuntime<Discovery, Event extends Applicati
     capability: ReviewedApplicationCapability<Discovery>,
   ) {
     if (bridge.pluginId !== pluginId) throw new Error(`${pluginId} 与宿主桥接身份不匹配`);
+    super();
     this.#pluginId = pluginId;
     this.#bridge = bridge;
     this.#capability = capability;
   }
 
-  activate(context: Context): void {
+  protected attach(context: PluginRuntimeContext<unknown>): Off {
     const { manifest } = context;
     if (manifest.id !== this.#pluginId) throw new Error('应用联动运行时身份不匹配');
     if (!manifest.permissions.includes('local-bridge')) throw new Error(`${this.#pluginId} 缺少 local-bridge 权限`);
-    this.#detach();
-    this.#detach = this.#bridge.attach({
+    return this.#bridge.attach({
       invoke: (operation) => this.#capability.invoke(manifest, operation),
       routeEvent: async (event) =>
         event.source.application === this.#bridge.runtimeId &&
         publishEvent(context, 'application.lifecycle.observed', event, this.#bridge),
     });
-  }
-
-  resume(context: Context): void {
-    this.activate(context);
-  }
-
-  pause(): void {
-    this.dispose();
-  }
-
-  deactivate(): void {
-    this.dispose();
-  }
-
-  dispose(): void {
-    this.#detach();
-    this.#detach = () => {};
   }
 }

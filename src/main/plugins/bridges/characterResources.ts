@@ -1,9 +1,8 @@
-import type { CharacterCatalog } from '../../../shared/characterResources/catalog.ts';
 import { type CharacterCatalogSummary, summarizeCharacterCatalog } from '../../../shared/characterResources/checks.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
-import type { PluginRuntime } from '../base/runtime.ts';
-import { attachedWhileActive } from './attachedWhileActive.ts';
+import type { PluginRuntimeContext } from '../base/runtime.ts';
+import { AnsweringRuntime } from './answeringRuntime.ts';
 import { PluginUnavailableError, ProviderSlot } from './providerSlot.ts';
 
 /** Which characters there are, as their plugin vouches for them. */
@@ -21,14 +20,19 @@ export class CharacterResourcesBridge {
 }
 
 /** The plugin of the characters. A catalog with a mistake in it fails here, before anybody draws from it. */
-export const characterResourcesRuntime = (
-  bridge: CharacterResourcesBridge,
-  catalog?: CharacterCatalog,
-): PluginRuntime<unknown> =>
-  attachedWhileActive(({ manifest: { permissions, capabilities } }) => {
+export class CharacterResourcesRuntime extends AnsweringRuntime<unknown> {
+  readonly #bridge: CharacterResourcesBridge;
+
+  constructor(bridge: CharacterResourcesBridge) {
+    super();
+    this.#bridge = bridge;
+  }
+
+  protected attach({ manifest: { permissions, capabilities } }: PluginRuntimeContext<unknown>): Off {
     if (!permissions.includes('asset.read')) throw new Error('resource.characters 缺少 asset.read 权限');
     if (!['pet.assets', 'pet.characters'].every((name) => capabilities.provides.includes(name))) {
       throw new Error('resource.characters 缺少角色资源 capability');
     }
-    return bridge.attach(deepFreeze(summarizeCharacterCatalog(catalog)));
-  });
+    return this.#bridge.attach(deepFreeze(summarizeCharacterCatalog()));
+  }
+}
