@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { appTexts } from '../../shared/i18n/app.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { temporaryFolder } from '../base/temporaryFolder.ts';
@@ -20,7 +20,13 @@ const turn = () => new Promise((done) => setTimeout(done));
 function start(circumstances: ConstructorParameters<typeof MemoryDesktop>[0] = {}) {
   const desktop = new MemoryDesktop({ home, appPath, ...circumstances });
   const process = new EventEmitter();
-  return { desktop, process, started: launch(desktop, {}, process) };
+  const started = launch(desktop, {}, process);
+  onTestFinished(async () => {
+    await started;
+    desktop.app.quit();
+    await vi.waitFor(() => expect(desktop.app.ended).toBe(0));
+  });
+  return { desktop, process, started };
 }
 
 const loggedErrors = () => {
