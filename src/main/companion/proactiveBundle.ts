@@ -1,5 +1,5 @@
-import { together as endAll } from '../../shared/emitter.ts';
-import { together } from '../base/together.ts';
+import { together } from '../../shared/emitter.ts';
+import { asOne } from '../base/asOne.ts';
 import type { Port } from '../ports/table.ts';
 import { routineChannel } from './checkIns/routineChannel.ts';
 import { RoutineContentService } from './checkIns/routineContentService.ts';
@@ -58,6 +58,6 @@ export function createProactiveBundle(
   const scheduler = new ProactiveScheduler(given, { lines: lines.service, checkIns: checkIns.service });
   const nextTapReply: Port<'proactiveCompanion'>['nextTapReply'] = (language) =>
     tapReplies.service?.next(language) ?? null;
-  const shutdown = endAll(scheduler.start(), lines.stop, tapReplies.stop, checkIns.stop);
-  return together({ nextTapReply, shutdown }, scheduler);
+  const shutdown = together(scheduler.start(), lines.stop, tapReplies.stop, checkIns.stop);
+  return asOne({ nextTapReply, shutdown }, scheduler);
 }

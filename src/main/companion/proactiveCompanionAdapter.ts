@@ -1,6 +1,6 @@
 import type { ProactiveUiBusy } from '../../shared/proactive.ts';
+import { asOne } from '../base/asOne.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
-import { together } from '../base/together.ts';
 import type { Port } from '../ports/table.ts';
 import type { ProactiveCompanionBundle } from './proactiveBundle.ts';
 
@@ -24,7 +24,7 @@ export class ProactiveCompanionAdapter extends SwitchableFeature<
     super({
       always,
       start: () =>
-        together(
+        asOne(
           always,
           given.createBundle(() => Object.values(uiBusy).some(Boolean)),
         ),

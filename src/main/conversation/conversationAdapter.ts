@@ -1,7 +1,7 @@
 import type { ChatSendResult, ConversationEvent, HistoryStorageStatus } from '../../shared/conversation.ts';
 import { Emitter } from '../../shared/emitter.ts';
+import { asOne } from '../base/asOne.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
-import { together } from '../base/together.ts';
 import { type Port, unavailable } from '../ports/table.ts';
 
 type ConversationPort = Port<'conversation'>;
@@ -95,7 +95,7 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
             }
           },
         };
-        return together(here, service, storage);
+        return asOne(here, service, storage);
       },
       stop: (running) => running.end(),
     });

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { Emitter, together as endAll } from '../../shared/emitter.ts';
+import { Emitter, together } from '../../shared/emitter.ts';
 import type { ReminderDeliveryEvent, ReminderEvent } from '../../shared/reminders.ts';
+import { asOne } from '../base/asOne.ts';
 import type { Disk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import type { SecretStorage } from '../base/secretStorage.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
-import { together } from '../base/together.ts';
 import type { Port } from '../ports/table.ts';
 import { ReminderDeliveryQueue } from './deliveryQueue.ts';
 import { ReminderNotificationPresenter, type ReminderNotificationPresenterOptions } from './notificationPresenter.ts';
@@ -86,7 +86,7 @@ export class PersonalRemindersAdapter extends SwitchableFeature<ReminderPort & {
       always,
       async start() {
         const { service, delivery, start, shutdown } = await given.createRuntime();
-        const unsubscribe = endAll(
+        const unsubscribe = together(
           service.subscribeReminderEvents((event) => listeners.emit('reminder', event)),
           delivery.subscribeDeliveryEvents((event) => listeners.emit('delivery', event)),
         );
@@ -100,7 +100,7 @@ export class PersonalRemindersAdapter extends SwitchableFeature<ReminderPort & {
             return shutdown();
           },
         };
-        return together(here, service, delivery);
+        return asOne(here, service, delivery);
       },
       stop: (running) => running.end(),
     });

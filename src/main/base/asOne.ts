@@ -2,7 +2,7 @@ type Method = (...given: unknown[]) => unknown;
 type Part = Record<PropertyKey, Method | undefined>;
 
 /** Several objects that answer as one. What two of them can do, the first one does. */
-export function together<One extends object, Two extends object, Three extends object = object>(
+export function asOne<One extends object, Two extends object, Three extends object = object>(
   ...parts: [One, Two, Three?]
 ): One & Two & Three {
   const methods = new Proxy({} as Part, {
