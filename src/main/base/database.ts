@@ -1,14 +1,12 @@
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLOutputValue, type StatementSync } from 'node:sqlite';
+import { CodedError } from './codedError.ts';
 import { type Disk, systemDisk } from './disk.ts';
 
 /** What a store reports itself. Anything else that goes wrong in its database is "storage-failed". */
-export class StoreError<Code extends string = string> extends Error {
-  readonly code: Code;
-
+export class StoreError<Code extends string = string> extends CodedError<Code> {
   constructor(message: string, code: Code, cause?: unknown) {
-    super(message + code, { cause });
-    this.code = code;
+    super(code, message + code, cause);
   }
 }
 

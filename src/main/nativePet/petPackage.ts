@@ -4,15 +4,14 @@ import { basename, join } from 'node:path';
 import { z } from 'zod';
 import type { NativePetErrorCode } from '../../shared/nativePets.ts';
 import type { NativePetInstallState } from '../../shared/values.ts';
+import { CodedError } from '../base/codedError.ts';
 import { isMissing, statusOf } from '../base/realFile.ts';
 
-export class NativePetError extends Error {
-  readonly code: NativePetErrorCode;
+export class NativePetError extends CodedError<NativePetErrorCode> {
+  override readonly name = 'NativePetError';
 
   constructor(code: NativePetErrorCode) {
-    super(code);
-    this.name = 'NativePetError';
-    this.code = code;
+    super(code, code);
   }
 }
 

@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { z } from 'zod';
 import { type NativePetId, nativePetIds } from '../../shared/nativePets.ts';
+import { CodedError } from '../base/codedError.ts';
 import { readRealFile, statusOf } from '../base/realFile.ts';
 import { localFileNames, sha256, sha256Digest } from './petPackage.ts';
 
@@ -17,14 +18,8 @@ type ResourceErrorCode =
   | 'INVALID_RESOURCE_HASH'
   | 'INVALID_PLUGIN_IDENTITY';
 
-class NativePetResourceDistributionErrorV1 extends Error {
-  readonly code: ResourceErrorCode;
-
-  constructor(code: ResourceErrorCode, message: string, cause?: unknown) {
-    super(message, { cause });
-    this.name = 'NativePetResourceDistributionErrorV1';
-    this.code = code;
-  }
+class NativePetResourceDistributionErrorV1 extends CodedError<ResourceErrorCode> {
+  override readonly name = 'NativePetResourceDistributionErrorV1';
 }
 
 export const nativePetResourceError = (code: ResourceErrorCode, message: string, cause?: unknown): Error =>

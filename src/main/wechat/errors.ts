@@ -1,4 +1,5 @@
 import type { WechatErrorCode } from '../../shared/errors.ts';
+import { CodedError } from '../base/codedError.ts';
 import type { SecretStorageReason } from '../base/secretStorage.ts';
 import type { WechatOperation } from './ilinkAnswers.ts';
 
@@ -25,10 +26,9 @@ type WechatTransportCode =
   | 'protocol-error';
 
 /** A call to WeChat's bot service failed. */
-export class WechatTransportError extends Error {
+export class WechatTransportError extends CodedError<WechatTransportCode> {
   override readonly name = 'WechatTransportError';
   readonly operation: WechatOperation;
-  readonly code: WechatTransportCode;
   /** Of an HTTP answer that is no success. */
   readonly status: number | undefined;
   /** Where an answer broke its schema. */
@@ -39,9 +39,8 @@ export class WechatTransportError extends Error {
     code: WechatTransportCode,
     details: { status?: number; diagnosticCode?: string; cause?: unknown } = {},
   ) {
-    super(`微信运输层错误：${operation}/${code}`, { cause: details.cause });
+    super(code, `微信运输层错误：${operation}/${code}`, details.cause);
     this.operation = operation;
-    this.code = code;
     this.status = details.status;
     this.diagnosticCode = details.diagnosticCode;
   }
@@ -51,13 +50,11 @@ type WechatExperimentCode =
   'pairing-session-missing' | 'invalid-verify-code' | 'pairing-incomplete' | 'state-locked' | 'not-connected';
 
 /** What was asked for cannot be done now. */
-export class WechatExperimentError extends Error {
+export class WechatExperimentError extends CodedError<WechatExperimentCode> {
   override readonly name = 'WechatExperimentError';
-  readonly code: WechatExperimentCode;
 
   constructor(code: WechatExperimentCode) {
-    super(`微信实验功能错误：${code}`);
-    this.code = code;
+    super(code, `微信实验功能错误：${code}`);
   }
 }
 

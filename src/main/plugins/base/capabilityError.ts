@@ -1,4 +1,4 @@
-import { PluginError } from './codedError.ts';
+import { PluginError } from './pluginError.ts';
 
 export type PluginCapabilityCode =
   | 'UNKNOWN_PLUGIN'

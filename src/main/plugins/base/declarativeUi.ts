@@ -3,8 +3,8 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { trimmed } from '../../../shared/schemas.ts';
 import { parseCanonicalJson } from '../../base/canonicalJson.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { readRealFile } from '../../base/realFile.ts';
-import { CodedError } from './codedError.ts';
 import { type InstalledPluginVersion, uiEntry } from './installedPlugin.ts';
 import type { PluginManifest } from './manifest.ts';
 

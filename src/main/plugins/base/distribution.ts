@@ -2,9 +2,9 @@ import { hash } from 'node:crypto';
 import { deepFreeze } from '../../../shared/json.ts';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
 import { builtinPluginManifests } from './builtinManifests.ts';
-import { PluginError } from './codedError.ts';
 import { type PluginManifest, parsePluginManifest } from './manifest.ts';
 import { type PluginOwnershipEntry, pluginOwnershipCatalog } from './ownership.ts';
+import { PluginError } from './pluginError.ts';
 
 /** Which plugins may travel as packages, and what each of them was reviewed for. */
 

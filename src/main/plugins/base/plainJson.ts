@@ -1,7 +1,7 @@
 // A plugin's own process has no global of that name.
 import { Buffer } from 'node:buffer';
 import { isPlainRecord } from '../../../shared/json.ts';
-import { CodedError } from './codedError.ts';
+import { CodedError } from '../../base/codedError.ts';
 
 /** What crosses the border of a plugin is plain JSON, so that nothing in it can act by itself or be shared. */
 

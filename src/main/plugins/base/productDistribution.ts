@@ -1,6 +1,6 @@
 import type { Off } from '../../../shared/emitter.ts';
 import type { DistributionOverview, PluginInstallation } from '../../../shared/plugins.ts';
-import { CodedError } from './codedError.ts';
+import { CodedError } from '../../base/codedError.ts';
 import type { PluginManifest } from './manifest.ts';
 
 /** A refusal that the plugin center knows how to explain. */

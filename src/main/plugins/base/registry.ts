@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { builtinPluginManifests } from './builtinManifests.ts';
-import { PluginError } from './codedError.ts';
 import {
   type PluginManifest,
   type PluginPlatform,
@@ -9,6 +8,7 @@ import {
   pluginApiVersion,
   pluginPlatforms,
 } from './manifest.ts';
+import { PluginError } from './pluginError.ts';
 import { isSemver, isVersionInRange } from './semver.ts';
 
 /** Which plugins may run here, and in which order they start. */

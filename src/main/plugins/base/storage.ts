@@ -8,9 +8,9 @@ import type { Log } from '../../base/log.ts';
 import { statusOf } from '../../base/realFile.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { StateFile } from '../../base/stateFile.ts';
-import { PluginError } from './codedError.ts';
 import { dottedNamePattern } from './dottedName.ts';
 import { PluginJsonError, toBoundedJson } from './plainJson.ts';
+import { PluginError } from './pluginError.ts';
 
 export type PluginStorageCode =
   | 'INVALID_PLUGIN_ID'

@@ -1,6 +1,7 @@
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
 import type { PluginActionResult, PluginCenterOverview, PluginLifecycleState } from '../../../shared/plugins.ts';
+import { CodedError } from '../../base/codedError.ts';
 import type { Log } from '../../base/log.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import type { PluginManifest } from '../base/manifest.ts';
@@ -33,12 +34,9 @@ interface Given {
 }
 
 /** An action that cannot be done, as the plugin center explains it. */
-class Refusal extends Error {
-  readonly code: string;
-
+class Refusal extends CodedError<string> {
   constructor(code: string, cause?: unknown) {
-    super(code, { cause });
-    this.code = code;
+    super(code, code, cause);
   }
 }
 

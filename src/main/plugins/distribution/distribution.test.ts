@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
-import { CodedError } from '../base/codedError.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { builtinDistributionManifest } from '../base/distribution.ts';
 import type { InstalledPluginSnapshot } from '../base/installedPlugin.ts';
 import type { LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';

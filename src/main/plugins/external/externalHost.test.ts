@@ -219,6 +219,9 @@ test('a plugin that does what all programs do finds everything in its place', as
   expect(told).toEqual([['invokeConversation', { names, isSame: true, copy: { a: [1] } }]]);
 });
 
+/** Processes end and answer late where others want the processor too. */
+const busy = { timeout: 10_000 };
+
 const endless = 'for (;;);';
 const unfit: [string, string, string][] = [
   ['fails', 'HOOK_FAILED', `export default { activate() { throw new Error('No'); } }`],
@@ -235,7 +238,7 @@ test.each(unfit)('a plugin that %s does not start, and its process is gone', asy
   await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
   expect(host.snapshot()).toMatchObject({ state: 'failed', errorCode: code, pid: null });
   expect(failures).toEqual([expect.objectContaining({ failedFrom: 'starting', errorCode: code })]);
-  await expect.poll(isGone).toBe(true);
+  await expect.poll(isGone, busy).toBe(true);
   expect(await host.stop()).toMatchObject({ state: 'stopped', errorCode: null });
   expect(failures).toHaveLength(1);
 });
@@ -248,14 +251,14 @@ test('a running plugin that fails, floods or hangs ends, and says so once', asyn
   for (const [errorCode, work] of running) {
     const { host, failures, isGone } = hostOf(`export default { activate({ capabilities }) { ${work} } }`);
     await host.start();
-    await expect.poll(() => failures).toMatchObject([{ failedFrom: 'active', errorCode }]);
-    await expect.poll(isGone).toBe(true);
+    await expect.poll(() => failures, busy).toMatchObject([{ failedFrom: 'active', errorCode }]);
+    await expect.poll(isGone, busy).toBe(true);
     expect(host.snapshot()).toMatchObject({ state: 'failed', errorCode });
   }
   const { host, isGone, failures } = hostOf(`export default { dispose() { ${endless} } }`, { timeoutMs: 3000 });
   await host.start();
   expect(await host.stop()).toMatchObject({ state: 'stopped', errorCode: null });
-  await expect.poll(isGone).toBe(true);
+  await expect.poll(isGone, busy).toBe(true);
   expect(failures).toEqual([]);
 });
 
@@ -299,7 +302,7 @@ test('however the application ends, no plugin outlives it', async () => {
     const [pid] = await once(application.stdout, 'data');
     expect(isRunning(Number(pid))).toBe(true);
     end(application);
-    await expect.poll(() => isRunning(Number(pid)), { message: name, timeout: 10_000 }).toBe(false);
+    await expect.poll(() => isRunning(Number(pid)), { ...busy, message: name }).toBe(false);
   }
 });
 

@@ -3,7 +3,6 @@ import { z } from 'zod';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { deepFreeze } from '../../../shared/json.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
-import { PluginError } from '../base/codedError.ts';
 import { computeManifestSecurityProfile } from '../base/distribution.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
 import {
@@ -16,6 +15,7 @@ import {
 } from '../base/installedPlugin.ts';
 import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';
 import { digestSchema, type PluginManifest, signingKeyIdSchema } from '../base/manifest.ts';
+import { PluginError } from '../base/pluginError.ts';
 import { PluginStorageError, type PluginStorageManager, type PluginStorageScope } from '../base/storage.ts';
 import type { ExternalPluginHostOptions, ExternalPluginHostSnapshot } from './externalHost.ts';
 import type { ExternalPluginDiagnosticEntry, ExternalPluginSafetySupervisor } from './safetySupervisor.ts';

@@ -2,8 +2,8 @@ import { z } from 'zod';
 import type { Clock } from '../../../shared/clock.ts';
 import { type Off, together } from '../../../shared/emitter.ts';
 import type { UtilityProcess } from '../../../shell/desktop.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { PluginCapabilityError } from '../base/capabilityError.ts';
-import { CodedError } from '../base/codedError.ts';
 import { toBoundedJson } from '../base/plainJson.ts';
 import {
   type CapabilityMethod,

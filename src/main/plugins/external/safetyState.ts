@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import type { Clock } from '../../../shared/clock.ts';
 import { deepFreeze } from '../../../shared/json.ts';
-import { PluginError } from '../base/codedError.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
 import { externalPluginHostStates } from '../base/localLifecycle.ts';
 import { versionSchema } from '../base/manifest.ts';
 import { toBoundedJson } from '../base/plainJson.ts';
+import { PluginError } from '../base/pluginError.ts';
 import { PluginStorageError, type PluginStorageManager, type PluginStorageScope } from '../base/storage.ts';
 import type { ExternalPluginHostFailure } from './externalHost.ts';
 

@@ -1,8 +1,8 @@
 import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
-import { CodedError } from '../base/codedError.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
 import { PluginJsonError, toBoundedJson } from '../base/plainJson.ts';
 import type { PluginEvent, PluginEventPublishResult, PluginEventRequest, PluginEvents } from '../base/runtime.ts';

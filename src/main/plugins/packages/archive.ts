@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
-import { CodedError } from '../base/codedError.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { type PluginPackageFile, packageExtension, pluginPackageLimits } from './packageFormat.ts';
 
 /** Unpacks into memory what may come from anywhere, and never more than a package may hold. */

@@ -3,7 +3,6 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { canonicalizeJcs, decodeUtf8, parseCanonicalJson } from '../../base/canonicalJson.ts';
 import { pluginServer } from '../../base/releaseSettings.ts';
-import { PluginError } from '../base/codedError.ts';
 import {
   builtinDistributionManifest,
   computeManifestSecurityProfile,
@@ -12,6 +11,7 @@ import {
   requireDistributionEntry,
 } from '../base/distribution.ts';
 import { digestSchema, pluginManifestSchema } from '../base/manifest.ts';
+import { PluginError } from '../base/pluginError.ts';
 import { isSemver } from '../base/semver.ts';
 import {
   packageExtension,

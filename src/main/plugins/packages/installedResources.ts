@@ -1,7 +1,7 @@
 import { isAbsolute, join } from 'node:path';
 import { isCharacterImagePlugin } from '../../../shared/characterResources/assets.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { statusOf } from '../../base/realFile.ts';
-import { CodedError } from '../base/codedError.ts';
 import { computeManifestSecurityProfile, requireDistributionEntry } from '../base/distribution.ts';
 import type { InstalledPluginSnapshot } from '../base/installedPlugin.ts';
 import { pluginPackageLimits } from './packageFormat.ts';

@@ -1,6 +1,6 @@
 import type { KeyObject } from 'node:crypto';
 import { z } from 'zod';
-import { CodedError } from '../base/codedError.ts';
+import { CodedError } from '../../base/codedError.ts';
 import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
 import {
   digestSchema,

@@ -1,5 +1,5 @@
 import { Buffer } from 'node:buffer';
-import { CodedError } from '../../base/codedError.ts';
+import { CodedError } from '../../../base/codedError.ts';
 import { toBoundedJson } from '../../base/plainJson.ts';
 import {
   type CapabilityMethod,

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { CodedError } from '../../../base/codedError.ts';
 import { uuidV4Pattern } from '../../base/installedPlugin.ts';
 import {
   digestSchema,
@@ -75,15 +76,13 @@ export type PluginInstallCode =
   | 'INSTALL_FAILED'
   | 'RECOVERY_FAILED';
 
-export class PluginInstallV1Error extends Error {
+export class PluginInstallV1Error extends CodedError<PluginInstallCode> {
   override readonly name = 'PluginInstallV1Error';
-  readonly code: PluginInstallCode;
   /** What somebody has to look at before anything can be installed again. */
   readonly path: string | undefined;
 
   constructor(code: PluginInstallCode, message: string, { cause, path }: { cause?: unknown; path?: string } = {}) {
-    super(message, { cause });
-    this.code = code;
+    super(code, message, cause);
     this.path = path;
   }
 }
