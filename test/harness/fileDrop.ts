@@ -43,10 +43,16 @@ export async function offerFiles(pet: Pet, paths: string[]): Promise<() => Promi
   return async () => {
     await pet.hand.move({ x: 70, y: 70 });
     await pet.hand.press();
-    await pet.hand.move({ x: 560, y: 388 }, 300);
-    await until('the pet to hold out for them', () =>
-      window.evaluate(`document.body.textContent.includes('Release to file this')`),
-    );
+    const holdsOut = `document.body.textContent.includes('Release to file this')`;
+    const come = async (milliseconds: number) => {
+      await pet.hand.move({ x: 560, y: 388 }, milliseconds);
+      await until('the pet to hold out for them', () => window.evaluate(holdsOut));
+    };
+    // The hand thinks better of it, and comes back at once.
+    await come(300);
+    await pet.hand.move({ x: 70, y: 700 });
+    await until('the pet to see them go', () => window.evaluate(`!${holdsOut}`));
+    await come(60);
     await pet.hand.release();
     return nextDrag();
   };

@@ -1,11 +1,11 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
-import type Gtk from 'gi://Gtk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
 import { emptyPage } from './addresses.ts';
 import { followAnimationSetting } from './animations.ts';
+import { followFileDrags } from './fileDrags.ts';
 import { pause } from './pause.ts';
 
 export interface PageEvents {
@@ -79,12 +79,7 @@ export class Page {
       void this.#showScriptDialog(dialog.ref(), events);
       return true;
     });
-    // The system tells the paths of dragged files only here, before the page hears of the drag.
-    view.connect('drag-data-received', (_, _context: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
-      const addresses = data.get_uris() ?? [];
-      const files = addresses.filter((address) => address.startsWith('file:'));
-      this.tell({ dragged: files.map((file) => GLib.filename_from_uri(file)[0]) });
-    });
+    followFileDrags(view, (dragged) => this.tell({ dragged }));
   }
 
   load(url: string): void {

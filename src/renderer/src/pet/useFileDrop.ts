@@ -6,11 +6,13 @@ import type { PetReplies } from './speech/petReplies.ts';
 
 /** Files that are dropped on the character go into its folder. The reference belongs to the character. */
 export function useFileDrop(replies: PetReplies) {
-  const [isActive, setActive] = useState(false);
+  const [isOverCharacter, setOverCharacter] = useState(false);
+  // The window behind the pet takes drags too, where the system lets only that one have them. A drag
+  // that goes from one to the other has come to the second before the first tells that it has left.
+  const [isOverTarget, setOverTarget] = useState(false);
   useEffect(() => {
-    // The window behind the pet takes drags too, where the system lets only that one have them.
     return together(
-      petApi.onDesktopArchiveDragActive(setActive),
+      petApi.onDesktopArchiveDragActive(setOverTarget),
       petApi.onDesktopArchiveResult((result) => replies.reportArchive(result)),
     );
   }, [replies]);
@@ -18,7 +20,7 @@ export function useFileDrop(replies: PetReplies) {
     (character: HTMLElement | null) =>
       character
         ? watchFileDrops(character, {
-            onHover: setActive,
+            onHover: setOverCharacter,
             onDrop: (files) =>
               void petApi.archiveDroppedItems(files).then(
                 (result) => replies.reportArchive(result),
@@ -28,5 +30,5 @@ export function useFileDrop(replies: PetReplies) {
         : undefined,
     [replies],
   );
-  return { isActive, ref };
+  return { isActive: isOverCharacter || isOverTarget, ref };
 }

@@ -69,6 +69,10 @@ declare module 'gi://Gdk?version=3.0' {
       is_primary(): boolean;
     }
     interface Device {}
+    interface DragContext {
+      get_selected_action(): number;
+    }
+    function drag_status(drag: DragContext, action: number, time: number): void;
     const ModifierType: Record<'BUTTON1_MASK' | 'BUTTON2_MASK' | 'BUTTON3_MASK', number>;
     interface Display {
       get_n_monitors(): number;
@@ -159,6 +163,9 @@ declare module 'gi://Gtk?version=3.0' {
         signal: string,
         listener: (self: this, ...details: Details) => unknown,
       ): number;
+      /** Runs when the widget itself has done what belongs to the signal. */
+      connect_after(signal: string, listener: () => void): number;
+      emit(signal: string, ...details: unknown[]): unknown;
       disconnect(id: number): void;
       show(): void;
       show_all(): void;

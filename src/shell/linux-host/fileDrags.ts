@@ -1,0 +1,31 @@
+import Gdk from 'gi://Gdk?version=3.0';
+import GLib from 'gi://GLib?version=2.0';
+import type Gtk from 'gi://Gtk?version=3.0';
+import type WebKit2 from 'gi://WebKit2?version=4.1';
+
+type Motion = [drag: Gdk.DragContext, x: number, y: number, time: number];
+
+/** Lets the page take files that are dragged onto it, also from a quick hand. */
+export function followFileDrags(view: WebKit2.WebView, tell: (paths: string[]) => void): void {
+  let latest: Motion | undefined;
+  view.connect('drag-motion', (_, ...motion: Motion) => {
+    latest = motion;
+    // The other program says nothing more until it has an answer, and WebKit gives none that is as the last one.
+    const [drag, , , time] = motion;
+    Gdk.drag_status(drag, drag.get_selected_action(), time);
+    return false;
+  });
+  view.connect('drag-leave', () => {
+    latest = undefined;
+  });
+  // The system tells the paths only here, before the page hears of the drag.
+  view.connect('drag-data-received', (_, _drag: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
+    const addresses = data.get_uris() ?? [];
+    const files = addresses.filter((address) => address.startsWith('file:'));
+    tell(files.map((file) => GLib.filename_from_uri(file)[0]));
+  });
+  // WebKit takes the drag to be in the corner until the hand goes on, which may be resting by now.
+  view.connect_after('drag-data-received', () => {
+    if (latest) view.emit('drag-motion', ...latest);
+  });
+}
