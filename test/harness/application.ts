@@ -108,9 +108,11 @@ export class Pet {
       const { speaks, isGuided, place, size } = await window.evaluate<PetAtStart>(`(async () => {
         const close = document.querySelector('.bubble-close');
         close?.click();
+        // The window gives the room for words back a moment after the last one.
+        if (!close) await new Promise((pass) => setTimeout(pass, 200));
         const guides = Object.values(await api.getPetGuideState());
         return {
-          speaks: close !== null,
+          speaks: (close ?? document.querySelector('.bubble-close')) !== null,
           isGuided: guides.every((version) => version > 0),
           place: await api.getPetWindowState(),
           size: [innerWidth, innerHeight],
@@ -165,7 +167,11 @@ export class Pet {
   async #describe(): Promise<unknown> {
     const windows = await this.#call.call('windows', {});
     const expression = `({ ...document.querySelector('.pet-root')?.dataset, innerWidth, innerHeight })`;
-    return { windows, page: await this.#call.call('evaluate', { window: 'pet', expression }) };
+    const pet = await this.#call.call('evaluate', { window: 'pet', expression });
+    const texts = await Promise.all(
+      windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: 'document.body.innerText' })),
+    );
+    return { windows, pet, texts };
   }
 
   get #call(): Driver {
