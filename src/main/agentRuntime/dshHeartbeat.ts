@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { request } from 'node:http';
 import type { Clock } from '../../shared/clock.ts';
 import {
   actionsAtOnce,
@@ -13,6 +12,7 @@ import {
 } from '../../shared/dshBridge.ts';
 import type { Off } from '../../shared/emitter.ts';
 import { asRecord, parseJson } from '../../shared/json.ts';
+import { http } from '../base/http.ts';
 import type { DshBridgeConsumers } from './adapter.ts';
 import { dshWebPort } from './dshWeb.ts';
 import { isOpaqueId } from './opaqueIds.ts';
@@ -61,7 +61,7 @@ export function postDshBridgeHeartbeat(
   };
   const where = { host: '127.0.0.1', port, path: bridgeEndpoint, method: 'POST', agent: false } as const;
   return new Promise((resolve) => {
-    const post = request({ ...where, headers, timeout: idleLimitMs }, (response) => {
+    const post = http.request({ ...where, headers, timeout: idleLimitMs }, (response) => {
       let text = '';
       response.setEncoding('utf8');
       response.on('data', (piece: string) => {

@@ -1,5 +1,5 @@
-import { get } from 'node:http';
 import type { Clock } from '../../shared/clock.ts';
+import { http } from '../base/http.ts';
 import { agentRuntimeError } from './adapter.ts';
 
 /** Where DeepSeek Harness serves its page: always on this machine. */
@@ -14,7 +14,7 @@ export type DshWebPort = 'dsh' | 'available' | 'occupied';
 export function probeDshWebPort(port = dshWebPort): Promise<DshWebPort> {
   return new Promise((resolve) => {
     let text = '';
-    const request = get({ host: '127.0.0.1', port, path: '/', timeout: idleLimitMs, agent: false }, (response) => {
+    const request = http.get({ host: '127.0.0.1', port, path: '/', timeout: idleLimitMs, agent: false }, (response) => {
       const decide = () => {
         resolve(signs.some((sign) => text.slice(0, readLimit).includes(sign)) ? 'dsh' : 'occupied');
         request.destroy();

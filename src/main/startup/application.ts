@@ -11,8 +11,8 @@ import { createFeatureHandles } from '../ports/handles.ts';
 import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
-import { arePluginsFetched, FeatureResources } from './featureResources.ts';
-import { choosePlatform } from './plugins.ts';
+import { FeatureResources } from './featureResources.ts';
+import { choosePlatform, type FetchingPlugins } from './plugins.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
 /** For what moves: it goes on when the user sets the time. */
@@ -25,8 +25,10 @@ export function composeApplication(given: {
   log: DiagnosticLog;
   /** Whether the pet ran on this machine before. */
   hasPriorLaunch: boolean;
+  /** What it takes to fetch plugins. Without it, all of them come with the application. */
+  fetching: FetchingPlugins | undefined;
 }) {
-  const { desktop, run, log, hasPriorLaunch } = given;
+  const { desktop, run, log, hasPriorLaunch, fetching } = given;
   const { app, screen, safeStorage } = desktop;
 
   const config = initConfigStore({
@@ -70,8 +72,8 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  const resources = new FeatureResources({ app, run, areFetched: arePluginsFetched(run) });
-  const platform = choosePlatform({ desktop, run, log, hasPriorLaunch, resources });
+  const resources = new FeatureResources({ app, run, areFetched: fetching !== undefined });
+  const platform = choosePlatform({ desktop, run, log, hasPriorLaunch, resources, fetching });
 
   return {
     desktop,

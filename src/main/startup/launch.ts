@@ -5,7 +5,6 @@ import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler
 import { DiagnosticLog, detectPriorLaunch } from '../diagnosticLog/diagnosticLog.ts';
 import { composeApplication } from './application.ts';
 import { arePluginsFetched } from './featureResources.ts';
-import { rememberFirstStart } from './fetchedPlugins.ts';
 import { prepareRun } from './run.ts';
 import { StartSequence } from './startSequence.ts';
 import { startSteps } from './steps.ts';
@@ -47,9 +46,11 @@ export async function launch(desktop: Desktop, environment: Environment, process
 
   const logs = app.getPath('logs');
   const hasPriorLaunch = detectPriorLaunch(logs);
-  if (!hasPriorLaunch && arePluginsFetched(run)) await rememberFirstStart(app.getPath('userData'), log);
+  // Few builds need any of it, and it takes its time to read.
+  const fetching = arePluginsFetched(run) ? await import('./fetchedPlugins.ts') : undefined;
+  if (!hasPriorLaunch) await fetching?.rememberFirstStart(app.getPath('userData'), log);
   log.initLogging({ directory: logs, version: app.getVersion() });
-  await sequence.run(startSteps(sequence), composeApplication({ desktop, run, log, hasPriorLaunch }));
+  await sequence.run(startSteps(sequence), composeApplication({ desktop, run, log, hasPriorLaunch, fetching }));
 }
 
 /** Holds the first quit back until everything has stopped, then repeats it. */

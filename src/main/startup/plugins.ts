@@ -23,9 +23,11 @@ import { createPluginHost, type PluginHostNeeds, type PluginHostServices } from 
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
 import type { AnsweringFeatures } from '../ports/handles.ts';
 import type { FeatureResources } from './featureResources.ts';
-import { bringBackPlugins, fetchPlugins } from './fetchedPlugins.ts';
 import { type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
+
+/** Only a build with keys reads this in. */
+export type FetchingPlugins = typeof import('./fetchedPlugins.ts');
 
 interface PluginsGiven {
   desktop: Pick<Desktop, 'app' | 'utilityProcess'>;
@@ -33,14 +35,15 @@ interface PluginsGiven {
   log: Log;
   hasPriorLaunch: boolean;
   resources: FeatureResources;
+  fetching: FetchingPlugins | undefined;
 }
 
 /** Every feature is a plugin, unless that is switched off or cannot be. */
 export function choosePlatform(given: PluginsGiven): Platform {
-  const { desktop, run, log, resources } = given;
+  const { desktop, run, log, fetching } = given;
   try {
     const registry = createBuiltinPluginRegistry(desktop.app.getVersion(), process.platform, run.environment, {
-      remotePluginIds: resources.areFetched ? remoteOptionalPluginIds : [],
+      remotePluginIds: fetching ? remoteOptionalPluginIds : [],
     });
     log.logInfo('plugins.registryInitialized', {
       apiVersion: registry.apiVersion,
@@ -59,7 +62,7 @@ type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, Applicatio
 
 /** A feature is reached while its plugin is on, and the plugin does only what it may. */
 function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
-  const { desktop, log, hasPriorLaunch, resources } = given;
+  const { desktop, log, hasPriorLaunch, resources, fetching } = given;
   const userDataDirectory = desktop.app.getPath('userData');
   const tracker = new PluginOperationTracker();
   const surroundings = { clock: systemClock, log };
@@ -69,12 +72,10 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
   const linkers: { [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter } = {};
   let services: PluginHostServices | undefined;
 
-  const distribution = resources.areFetched
-    ? fetchPlugins({
-        ...{ desktop, registry, log, getServices: () => services },
-        lifecycle: { resources, applications: linkers },
-      })
-    : undefined;
+  const distribution = fetching?.fetchPlugins({
+    ...{ desktop, registry, log, getServices: () => services },
+    lifecycle: { resources, applications: linkers },
+  });
   const service = new PluginRegistryService({
     ...{ registry, tracker, log },
     storageManager: new PluginStorageManager({ rootDirectory: join(userDataDirectory, 'plugins'), ...surroundings }),
@@ -98,7 +99,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
   const answering: AnsweringFeatures = { plugins: { answers: service } };
   const complete = Promise.withResolvers<void>();
   if (!distribution) complete.resolve();
-  let migration: ReturnType<typeof bringBackPlugins> | undefined;
+  let migration: ReturnType<FetchingPlugins['bringBackPlugins']> | undefined;
 
   return {
     answering,
@@ -146,10 +147,17 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
       }
     },
     async petIsThere() {
-      if (!distribution) return;
+      if (!fetching || !distribution) return;
       await service.startFetched();
       complete.resolve();
-      migration = bringBackPlugins({ userDataDirectory, registry, service, distribution, hasPriorLaunch, log });
+      migration = fetching.bringBackPlugins({
+        userDataDirectory,
+        registry,
+        service,
+        distribution,
+        hasPriorLaunch,
+        log,
+      });
     },
     isComplete: complete.promise,
     settleApplications: () => service.settleApplicationDefaults(),

@@ -1,4 +1,4 @@
-import { setGlobalProxyFromEnv } from 'node:http';
+import { http } from '../base/http.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 
 /** What runs on this machine is always asked directly: no proxy can reach it. */
@@ -11,9 +11,10 @@ export function goThroughProxy(environment: Environment): () => void {
     const address = read(name);
     return address && !address.includes('://') ? `http://${address}` : address;
   };
-  return setGlobalProxyFromEnv({
-    HTTP_PROXY: addressOf('HTTP_PROXY'),
-    HTTPS_PROXY: addressOf('HTTPS_PROXY'),
+  const addresses = { HTTP_PROXY: addressOf('HTTP_PROXY'), HTTPS_PROXY: addressOf('HTTPS_PROXY') };
+  if (!addresses.HTTP_PROXY && !addresses.HTTPS_PROXY) return () => {};
+  return http.setGlobalProxyFromEnv({
+    ...addresses,
     NO_PROXY: [read('NO_PROXY'), ...thisMachine].filter(Boolean).join(),
   });
 }
