@@ -32,7 +32,7 @@ const shellHook = (kind: ShellKind, goal: number): FeatureFigure => ({
     mkdirSync(join(home, '.config/fish/functions'), { recursive: true });
     writeFileSync(join(home, '.config/fish/functions/fish_prompt.fish'), "function fish_prompt; echo '> '; end");
     const adapter = new TerminalAdapter({
-      templates: join(import.meta.dirname, '../../resources/shell-integration'),
+      resource: join(import.meta.dirname, '../../resources/shell-integration'),
       homeDirectory: home,
       outboxDirectory: outbox,
       platform: 'linux',

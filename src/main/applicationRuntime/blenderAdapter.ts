@@ -127,7 +127,8 @@ export class BlenderAdapter extends PackageAdapter {
   async #install(blender: BlenderCommands): Promise<void> {
     const files = this.#files;
     const bundled = await readBlenderExtensionArchive(this.resource);
-    for (const folder of [this.#own, this.#repository, this.#outbox]) files.preparePrivateDirectory(folder);
+    files.prepareOwnFolders();
+    files.preparePrivateDirectory(this.#repository);
     const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
     this.#hasMarker();
     const previous = files.pathExists(this.#extension)

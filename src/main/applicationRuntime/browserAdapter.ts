@@ -43,7 +43,6 @@ export class BrowserAdapter extends PackageAdapter {
   readonly #given: BrowserAdapterGiven;
   readonly #disk: Disk;
   readonly #files: IntegrationFiles;
-  readonly #own: string;
   readonly #outbox: string;
   readonly #extension: string;
   readonly #installationId: string;
@@ -57,7 +56,6 @@ export class BrowserAdapter extends PackageAdapter {
     } = given;
     super('Browser', 'extension', resource, [integrationDirectory, outboxDirectory]);
     this.#given = given;
-    this.#own = integrationDirectory;
     this.#outbox = outboxDirectory;
     this.#extension = join(integrationDirectory, 'extension');
     this.#installationId = join(integrationDirectory, 'installation-id');
@@ -142,7 +140,7 @@ export class BrowserAdapter extends PackageAdapter {
   async #install(manifests: readonly string[]): Promise<void> {
     const files = this.#files;
     assertBrowserExtensionPackage(this.resource, files);
-    for (const folder of [this.#own, this.#outbox]) files.preparePrivateDirectory(folder);
+    files.prepareOwnFolders();
     const id = files.readInstallationId(this.#installationId) ?? newInstallationId();
     for (const path of manifests) {
       const manifest = files.readOptionalBoundedText(path, smallFileLimit);

@@ -105,6 +105,10 @@ export class IntegrationFiles {
     this.#disk.setMode(path, 0o700);
   }
 
+  prepareOwnFolders(): void {
+    for (const path of this.#own) this.preparePrivateDirectory(path);
+  }
+
   /** Makes sure of a folder in somebody else's area. */
   prepareApplicationDirectory(path: string): void {
     this.#prepare(path, this.#words.folder);

@@ -40,7 +40,6 @@ export class ObsidianAdapter extends PackageAdapter {
   readonly runtimeId = 'obsidian';
   readonly expectedExtensionVersion = '0.1.0';
   readonly #given: ObsidianAdapterGiven;
-  readonly #integrationDirectory: string;
   readonly #selection: string;
   readonly #installationId: string;
   readonly #application: BundledApplication;
@@ -52,7 +51,6 @@ export class ObsidianAdapter extends PackageAdapter {
     const { integrationDirectory = join(homeDirectory, '.vantrel-pal/obsidian-integration-v1') } = given;
     super('Obsidian', 'plugin', resource, [integrationDirectory, outboxDirectory]);
     this.#given = given;
-    this.#integrationDirectory = integrationDirectory;
     this.#selection = join(integrationDirectory, 'vault-selection.json');
     this.#installationId = join(integrationDirectory, 'installation-id');
     this.#application = new BundledApplication('Obsidian', isCompatible, given);
@@ -143,7 +141,7 @@ export class ObsidianAdapter extends PackageAdapter {
 
   async #install(vault: string): Promise<void> {
     const { contents } = this.#readPlugin(this.resource);
-    this.#prepareOwnFolders();
+    this.#files.prepareOwnFolders();
     const target = pluginIn(vault);
     this.#files.prepareApplicationDirectory(join(target, '..'));
     if (this.#files.pathExists(target) && !this.#isOurs(target)) {
@@ -191,15 +189,10 @@ export class ObsidianAdapter extends PackageAdapter {
       throw new Error('Installed Obsidian plugin differs');
     }
     if (!this.#files.readInstallationId(this.#installationId)) throw new Error('Obsidian installation ID is invalid');
-    this.#prepareOwnFolders();
+    this.#files.prepareOwnFolders();
     const found = this.#probe();
     if (found.integration !== 'installed') throw new Error('Obsidian plugin is not current');
     return found;
-  }
-
-  #prepareOwnFolders(): void {
-    this.#files.preparePrivateDirectory(this.#integrationDirectory);
-    this.#files.preparePrivateDirectory(this.#given.outboxDirectory);
   }
 }
 

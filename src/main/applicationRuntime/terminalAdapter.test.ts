@@ -2,7 +2,6 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -10,31 +9,29 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { MortalDisk } from '../base/mortalDisk.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
 import { typeInto } from './interactiveShell.ts';
 import { type ShellKind, shellKinds } from './shellHook.ts';
 import { TerminalAdapter, type TerminalAdapterGiven } from './terminalAdapter.ts';
 
-const templates = join(import.meta.dirname, '../../../resources/shell-integration');
+const resource = join(import.meta.dirname, '../../../resources/shell-integration');
 let home: string;
 let outbox: string;
 beforeEach(() => {
-  home = join(mkdtempSync(join(tmpdir(), 'home-')), `it's a \\ "pwd" $& of BASH_COMMAND`);
+  home = join(temporaryFolder(), `it's a \\ "pwd" $& of BASH_COMMAND`);
   mkdirSync(home);
   outbox = join(home, 'outbox');
 });
-// A helper may still be writing.
-afterEach(() => rmSync(dirname(home), { recursive: true, maxRetries: 20, retryDelay: 100 }));
 
 const tools = new OutsideTools({ environment: process.env });
 const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}) =>
   new TerminalAdapter({
-    templates,
+    resource,
     homeDirectory: home,
     outboxDirectory: outbox,
     platform: 'linux',

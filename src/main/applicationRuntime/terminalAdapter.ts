@@ -4,14 +4,10 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
-import {
-  type ApplicationAdapterAction,
-  type ApplicationDiscovery,
-  type ApplicationRuntimeAdapter,
-  emptyApplicationDiscovery,
-} from './adapter.ts';
+import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { readBundleShortVersion } from './bundleVersion.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
+import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 import {
   appendShellIntegrationBlock,
   assertShellPrivacyBoundary,
@@ -49,7 +45,7 @@ interface TerminalProduct {
 
 export interface TerminalAdapterGiven {
   /** Folder of the three hooks before they are filled. */
-  templates: string;
+  resource: string;
   homeDirectory: string;
   integrationDirectory?: string;
   outboxDirectory: string;
@@ -69,30 +65,22 @@ export interface TerminalAdapterGiven {
 }
 
 /** Links the user's shell. A marked block in its start-up file runs our hook, which each new shell takes up. */
-export class TerminalAdapter implements ApplicationRuntimeAdapter {
+export class TerminalAdapter extends PackageAdapter {
   readonly runtimeId = 'terminal';
   readonly expectedExtensionVersion = '0.1.0';
   readonly #given: TerminalAdapterGiven;
   readonly #integrationDirectory: string;
   readonly #installationId: string;
   readonly #files: IntegrationFiles;
-  #templates: string;
 
   constructor(given: TerminalAdapterGiven) {
-    const { homeDirectory, outboxDirectory, disk = systemDisk } = given;
-    this.#integrationDirectory = given.integrationDirectory ?? join(homeDirectory, '.vantrel-pal/shell-integration-v1');
-    if (![homeDirectory, this.#integrationDirectory, outboxDirectory].every(isAbsolute)) {
-      throw new Error('Shell integration paths must be absolute');
-    }
+    const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
+    const { integrationDirectory = join(homeDirectory, '.vantrel-pal/shell-integration-v1') } = given;
+    super('Shell', 'template', resource, [homeDirectory, integrationDirectory, outboxDirectory]);
     this.#given = given;
-    this.#templates = given.templates;
-    this.#installationId = join(this.#integrationDirectory, 'installation-id');
-    this.#files = new IntegrationFiles('terminal', { own: [this.#integrationDirectory, outboxDirectory], disk });
-  }
-
-  setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error('Shell template path must be absolute');
-    this.#templates = path;
+    this.#integrationDirectory = integrationDirectory;
+    this.#installationId = join(integrationDirectory, 'installation-id');
+    this.#files = new IntegrationFiles('terminal', { own: [integrationDirectory, outboxDirectory], disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -162,20 +150,20 @@ export class TerminalAdapter implements ApplicationRuntimeAdapter {
     };
   }
 
-  #look(kind: ShellKind): Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'> {
+  #look(kind: ShellKind): FoundIntegration {
     try {
       const block = this.#block(kind);
       const startups = this.#startupPaths(kind).map((path) => this.#readStartup(path) ?? '');
       const script = this.#files.readOptionalBoundedText(this.#scriptPath(kind), scriptLimit);
       if (script === null && !startups.some(hasShellIntegrationMarker)) {
-        return { integration: 'not_installed', installedExtensionVersion: null };
+        return notInstalled;
       }
       const version = readShellIntegrationVersion(script ?? '');
       const isCurrent = version === this.expectedExtensionVersion && reportsInto(script ?? '', this.#hook(kind));
       const isWhole = isCurrent && startups.every((text) => text.includes(block));
       return { integration: isWhole ? 'installed' : 'broken', installedExtensionVersion: version };
     } catch {
-      return { integration: 'broken', installedExtensionVersion: null };
+      return brokenIntegration;
     }
   }
 
@@ -225,11 +213,9 @@ export class TerminalAdapter implements ApplicationRuntimeAdapter {
   // -------------------------------------------------------------------------------- what is done
 
   async #install(kind: ShellKind): Promise<void> {
-    const { outboxDirectory } = this.#given;
-    this.#files.preparePrivateDirectory(this.#integrationDirectory);
-    this.#files.preparePrivateDirectory(outboxDirectory);
+    this.#files.prepareOwnFolders();
     const installationId = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
-    const template = this.#files.readBoundedText(join(this.#templates, `${kind}.${kind}.template`), scriptLimit);
+    const template = this.#files.readBoundedText(join(this.resource, `${kind}.${kind}.template`), scriptLimit);
     const version = this.expectedExtensionVersion;
     const script = fillShellTemplate(template, { ...this.#hook(kind), installationId, version });
     const startups = this.#startupPaths(kind).map((path) => {

@@ -62,7 +62,6 @@ export class WpsAdapter extends PackageAdapter {
   readonly eventOutboxDirectory: string;
   readonly #given: WpsAdapterGiven;
   readonly #jsAddonsDirectory: string;
-  readonly #integrationDirectory: string;
   readonly #publishPath: string;
   readonly #bridgePath: string;
   readonly #ownershipPath: string;
@@ -76,13 +75,13 @@ export class WpsAdapter extends PackageAdapter {
     super('WPS', 'add-in source', resource, [runtimeHome]);
     this.#given = given;
     this.#jsAddonsDirectory = join(runtimeHome, '.kingsoft/wps/jsaddons');
-    this.#integrationDirectory = join(runtimeHome, '.vantrel-pal/wps-integration-v1');
+    const integrationDirectory = join(runtimeHome, '.vantrel-pal/wps-integration-v1');
     this.eventOutboxDirectory = join(runtimeHome, '.vantrel-pal/wps-runtime-outbox');
     this.#publishPath = join(this.#jsAddonsDirectory, 'publish.xml');
-    this.#bridgePath = join(this.#integrationDirectory, 'bridge.json');
-    this.#ownershipPath = join(this.#integrationDirectory, 'ownership.json');
+    this.#bridgePath = join(integrationDirectory, 'bridge.json');
+    this.#ownershipPath = join(integrationDirectory, 'ownership.json');
     this.#disk = disk;
-    this.#files = new IntegrationFiles('wps', { own: [this.#integrationDirectory, this.eventOutboxDirectory], disk });
+    this.#files = new IntegrationFiles('wps', { own: [integrationDirectory, this.eventOutboxDirectory], disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -182,8 +181,7 @@ export class WpsAdapter extends PackageAdapter {
   async #install(product: WpsProduct): Promise<void> {
     const source = readWpsAddinSource(this.#files, this.resource);
     this.#files.prepareApplicationDirectory(this.#jsAddonsDirectory);
-    this.#files.preparePrivateDirectory(this.#integrationDirectory);
-    this.#files.preparePrivateDirectory(this.eventOutboxDirectory);
+    this.#files.prepareOwnFolders();
     const recorded = this.#readState(this.#ownershipPath);
     const record = recorded === null ? null : parseWpsOwnershipState(recorded);
     const made = { extensionVersion: wpsAddinVersion, fileDigests: digestsOf(source) };

@@ -16,6 +16,7 @@ export function temporaryFolder({
   until?: (remove: () => void) => void;
 } = {}): string {
   const folder = mkdtempSync(join(tmpdir(), beginning));
-  until(() => rmSync(folder, { recursive: true, force: true }));
+  // A program that was ended may still be writing.
+  until(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
   return folder;
 }

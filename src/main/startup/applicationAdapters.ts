@@ -63,7 +63,7 @@ export function applicationAdapters(
 
     terminal: new TerminalAdapter({
       ...shared,
-      templates: resources.packageFor('terminal'),
+      resource: resources.packageFor('terminal'),
       openCommand: terminal?.command,
       ...(isTestRun && {
         shellPath: '/bin/zsh',
