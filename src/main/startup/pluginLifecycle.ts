@@ -61,8 +61,14 @@ export class PluginLifecycle {
         const detach = this.#attached.get(pluginId);
         this.#attached.delete(pluginId);
         await detach?.();
-        await kind.findResources(isOn);
-        if (!isOn) return await switchOff();
+        if (!isOn) {
+          await switchOff();
+          // Whatever is wrong with it, it can be switched off, changed and removed.
+          return await kind
+            .findResources(false)
+            .catch((error) => log.logError('plugins.noResources', error, { pluginId }));
+        }
+        await kind.findResources(true);
         const services = getServices();
         if (!services) throw new Error(kind.notReady);
         this.#attached.set(pluginId, await services.attach(pluginId));
@@ -126,6 +132,7 @@ export class PluginLifecycle {
     const spokeFrom = resources.contentRoot;
     if (isCharacterImagePlugin(pluginId)) resources.images.setVerifiedRoot(pluginId, null);
     if (speaks) resources.contentRoot = resources.unavailable('proactive-content');
+    if (!isOn) return;
 
     const installed = await readInstalledPlugin(pluginId);
     const found =
@@ -133,7 +140,6 @@ export class PluginLifecycle {
       (await resolveVerifiedFeatureResources(pluginId, installed, (folder) =>
         verifyProactiveContentResources(folder, contentServer.keys),
       ));
-    if (!isOn) return;
     if (!found) throw new Error(featureNotReady);
     if (isCharacterImagePlugin(pluginId)) resources.images.setVerifiedRoot(pluginId, found);
     if (!speaks || !found.rootDirectory) return;

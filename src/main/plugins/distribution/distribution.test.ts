@@ -124,6 +124,7 @@ class Machine {
       },
       installer: {
         readInstalledPlugin: async (id: string) => this.#snapshotOf(id),
+        lookOnce: <Result>(operation: () => Promise<Result>) => operation(),
         rollbackToPrevious: async (id: string) => {
           const { version, previous } = this.installed.get(id)!;
           this.installed.set(id, { version: previous!, previous: version, enabled: false, adopted: false });
@@ -219,7 +220,7 @@ test('at the next start each plugin comes back by itself, and one that does not 
   machine.crash(chat);
   await distribution.hostFailed(chat);
   expect(machine.heard.splice(0)).toEqual([`${chat} failed`]);
-  expect(card(chat)).toMatchObject({ state: 'installed-disabled', canDisable: true });
+  expect(card(chat)).toMatchObject({ state: 'failed', canDisable: true });
   await distribution.reconnect();
   expect(machine.heard).toContain(`${wechat} active`);
 });
@@ -275,9 +276,10 @@ test('whoever comes from an older application gets back what was in use and noth
   const disabled = ['integration.agent-runtime'];
   const { machine, clock, migration, seen } = upgrade({ hasPriorLaunch: true, disabled });
   machine.troubles.set(`download ${chat}`, new Error('no network'));
+  machine.troubles.set(`enable ${archive}`, new Error('It does not start'));
   expect(await migration.resume()).toMatchObject({ status: 'failed', errorCode: 'DISTRIBUTION_FAILED' });
-  const before = machine.installed.size;
-  expect(before).toBeGreaterThan(0);
+  const running = () => [...machine.installed.values()].filter(({ enabled }) => enabled).length;
+  expect([machine.installed.get(archive)?.enabled, running() > 0]).toEqual([false, true]);
   // It tries again by itself.
   clock.advance(60_000);
   await expect.poll(() => seen.filter((status) => status === 'failed')).toHaveLength(2);

@@ -33,6 +33,8 @@ export interface PluginSource {
   readonly installer: {
     readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
     rollbackToPrevious(pluginId: string, currentInstallId: string): Promise<PluginRollbackResult | null>;
+    /** Within the operation all of that is read once. */
+    lookOnce<Result>(operation: () => Promise<Result>): Promise<Result>;
   };
   lifecycleFor(entry: DistributionEntry, signer: PackageSigner): LocalPluginLifecycle;
 }
@@ -90,7 +92,8 @@ export class ProductPluginDistribution implements PluginDistribution {
       const delivery = entry?.delivery ?? 'bundled-required';
       return deepFreeze({ delivery, state: 'bundled', installedVersion: version, ...nothing, ...nothingPossible });
     }
-    const { installedVersion = null, previousVersion = null, enabled = false } = this.#snapshots.get(id) ?? {};
+    const snapshot = this.#snapshots.get(id);
+    const { installedVersion = null, previousVersion = null, enabled = false } = snapshot ?? {};
     const availableVersion = this.#offered(id)?.version ?? null;
     const isInstalled = installedVersion !== null;
     const hasUpdate = isInstalled && availableVersion !== null && compareSemver(availableVersion, installedVersion) > 0;
@@ -100,7 +103,7 @@ export class ProductPluginDistribution implements PluginDistribution {
       state: this.#stateOf(id, hasUpdate),
       ...{ installedVersion, availableVersion, previousVersion },
       operation: this.#operations.get(id) ?? null,
-      errorCode: this.#failures.get(id) ?? null,
+      errorCode: this.#failures.get(id) ?? (enabled ? (snapshot?.hostErrorCode ?? null) : null),
       canInstall: can(!isInstalled && availableVersion !== null),
       canEnable: can(isInstalled && !enabled),
       canDisable: can(isInstalled && enabled),
@@ -116,24 +119,26 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   /** Starts what the user has left switched on. Each plugin is for itself: one that fails says so on its card. */
   async initialize(): Promise<void> {
-    const { source } = this.#given;
-    if (!source) return;
-    for (const entry of this.#fetched()) {
-      if (this.#hasEnded) return;
-      await this.#guard(entry.id, async () => {
-        const installed = await source.installer.readInstalledPlugin(entry.id);
-        if (installed) await this.#bringBack(entry, installed);
-      });
-      this.#changes.emit('change');
-    }
+    await this.#given.source?.installer.lookOnce(async () => {
+      for (const entry of this.#fetched()) {
+        if (this.#hasEnded) return;
+        await this.#guard(entry.id, async () => {
+          const installed = await this.readVerifiedInstalledPlugin(entry.id);
+          if (installed) await this.#bringBack(entry, installed);
+        });
+        this.#changes.emit('change');
+      }
+    });
   }
 
   /** What runs on needs a place in the new plugin host. */
   async reconnect(): Promise<void> {
-    for (const { id } of this.#fetched()) {
-      const snapshot = this.#snapshots.get(id);
-      if (snapshot?.enabled) await this.#guard(id, () => this.#given.onPluginLifecycleChanged(id, snapshot));
-    }
+    await this.#given.source?.installer.lookOnce(async () => {
+      for (const { id } of this.#fetched()) {
+        const snapshot = this.#snapshots.get(id);
+        if (snapshot?.enabled) await this.#guard(id, () => this.#given.onPluginLifecycleChanged(id, snapshot));
+      }
+    });
     this.#changes.emit('change');
   }
 
@@ -144,11 +149,13 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   /** Whatever a plugin needs ends after it. All of them stay switched on. */
   async shutdown(): Promise<void> {
-    for (const { id } of this.#fetched().reverse()) {
-      const lifecycle = this.#lifecycles.get(id);
-      if (!lifecycle || !this.#snapshots.get(id)?.enabled) continue;
-      await this.#guard(id, async () => this.#follow(id, await lifecycle.shutdownEnabled()));
-    }
+    await this.#given.source?.installer.lookOnce(async () => {
+      for (const { id } of this.#fetched().reverse()) {
+        const lifecycle = this.#lifecycles.get(id);
+        if (!lifecycle || !this.#snapshots.get(id)?.enabled) continue;
+        await this.#guard(id, async () => this.#follow(id, await lifecycle.shutdownEnabled()));
+      }
+    });
   }
 
   /** Its process has ended by itself, and with it all that it was for. */
@@ -254,7 +261,7 @@ export class ProductPluginDistribution implements PluginDistribution {
       this.#failures.delete(pluginId);
       this.#changes.emit('change');
       try {
-        await action(source, entry, lifecycle);
+        await source.installer.lookOnce(() => action(source, entry, lifecycle));
       } catch (error) {
         this.#failures.set(pluginId, codeOf(error));
         throw refusalFor(error);
@@ -318,6 +325,8 @@ export class ProductPluginDistribution implements PluginDistribution {
     if (this.#failures.has(pluginId)) return 'failed';
     const { installed, enabled, hostState } = this.#snapshots.get(pluginId) ?? {};
     if (!installed) return 'not-installed';
+    // It has ended by itself, and what it is for with it.
+    if (enabled && hostState === 'failed') return 'failed';
     if (hasUpdate) return 'update-available';
     return enabled && hostState === 'active' ? 'active' : 'installed-disabled';
   }

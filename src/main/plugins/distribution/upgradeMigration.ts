@@ -123,14 +123,23 @@ export class FirstPartyPluginUpgradeMigration {
     try {
       const { distribution } = this.#given;
       if (distribution.overview().status !== 'ready') await distribution.refreshCatalog();
+      const failures: unknown[] = [];
       for (const id of state.legacyPluginIds) {
         if (state.completedPluginIds.includes(id)) continue;
         if (this.#hasEnded) return this.#snapshot;
-        await this.#bringBackOne(id);
+        const start = await this.#fetch(id);
+        try {
+          await start?.();
+        } catch (error) {
+          // One that does not start keeps no other from coming.
+          failures.push(error);
+          continue;
+        }
         const completedPluginIds = [...state.completedPluginIds, id];
         state = await this.#write({ ...state, completedPluginIds, errorCode: null });
         this.#publish('running', state);
       }
+      if (failures.length) throw failures[0];
       return this.#publish('completed', state);
     } catch (error) {
       const { code } = (error ?? {}) as { code?: unknown };
@@ -140,18 +149,17 @@ export class FirstPartyPluginUpgradeMigration {
     }
   }
 
-  /** The user may have switched it off since, or something that it needs. */
-  async #bringBackOne(id: string): Promise<void> {
+  /** Answers what is left to do. The user may have switched it off since, or something that it needs. */
+  async #fetch(id: string): Promise<(() => Promise<unknown>) | undefined> {
     const { distribution } = this.#given;
     const entry = this.#entries.find((known) => known.id === id);
     const disabled = this.#disabled();
     if (!entry || [id, ...entry.targetManifest.dependencies.required].some((needed) => disabled.includes(needed)))
-      return;
+      return undefined;
     const look = () => distribution.installation(entry.targetManifest);
     if (look().installedVersion === null) await distribution.install(id);
-    const { state, canDisable } = look();
-    const isOn = state === 'active' || (state === 'update-available' && canDisable);
-    if (!isOn) await distribution.setEnabled(id, true);
+    // One that has stopped since is on all the same, and its card says what happened.
+    return look().canDisable ? undefined : () => distribution.setEnabled(id, true);
   }
 
   /** All that was not switched off, and does not need what was. */

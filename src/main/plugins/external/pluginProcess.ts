@@ -121,7 +121,9 @@ export class PluginProcess {
     if (this.#isOver) throw failure('PROCESS_EXITED', '插件宿主不存在');
     const message = { schemaVersion: protocolVersion, requestId, ...request };
     const bounded = toBoundedJson(message, maxMessageBytes);
-    const answer = this.#wait(requestId, '插件宿主响应超时');
+    // The first answer comes from a program that still has to be read, on a machine that may just be starting itself.
+    const turns = request.type === 'initialize' ? 5 : 1;
+    const answer = this.#wait(requestId, '插件宿主响应超时', turns);
     try {
       this.#given.process.postMessage(bounded);
     } catch (error) {
@@ -149,10 +151,10 @@ export class PluginProcess {
     this.#given.onFailure(error.code);
   }
 
-  async #wait(id: string, complaint: string): Promise<unknown> {
+  async #wait(id: string, complaint: string, turns = 1): Promise<unknown> {
     const { timeoutMs, clock } = this.#given;
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const forget = clock.after(timeoutMs, () => reject(failure('PROTOCOL_TIMEOUT', complaint)));
+    const forget = clock.after(timeoutMs * turns, () => reject(failure('PROTOCOL_TIMEOUT', complaint)));
     this.#awaited.set(id, { resolve, reject });
     try {
       return await promise;

@@ -26,10 +26,10 @@ function SettingsWindow() {
   const current = usePart(currentTab, (id) => id);
   const main = useRef<HTMLElement>(null);
 
-  // A tab whose plugin the user has switched off is gone.
+  // A tab whose plugin the user has switched off, or never wanted, is gone.
   const tabs = settingsTabs.filter(({ id }) => {
     const slot = pageSlotOf(id);
-    return !(slot && surfaceOf(slot.id).state === 'disabled');
+    return !(slot && ['disabled', 'missing'].includes(surfaceOf(slot.id).state));
   });
   const tab = effectiveTab(current, tabs);
   useEffect(() => {

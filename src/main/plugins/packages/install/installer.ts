@@ -25,7 +25,7 @@ import {
   type PluginRecoveryOutcome,
 } from './installFormat.ts';
 import { InstallRoot, type InstallRootOptions } from './installRoot.ts';
-import type { PluginFolder } from './pluginFolder.ts';
+import type { PluginFolder, Recovered } from './pluginFolder.ts';
 
 export interface PluginInstallerOptions extends Omit<InstallRootOptions, 'disk'> {
   readonly appVersion: string;
@@ -45,6 +45,8 @@ const refusal = (...said: ConstructorParameters<typeof PluginInstallV1Error>) =>
 export class PluginInstaller {
   readonly #given: PluginInstallerOptions;
   readonly #root: InstallRoot;
+  /** What several readers share, for as long as any of them is at it. */
+  readonly #look: { readers: number; installed?: Promise<ReadonlyMap<string, Recovered>> | undefined } = { readers: 0 };
 
   constructor(given: PluginInstallerOptions) {
     const { rootDirectory, appVersion, platform, disk = patientDisk } = given;
@@ -97,7 +99,20 @@ export class PluginInstaller {
 
   async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     assertPluginId(pluginId);
-    return this.#root.whileInOrder(async (installed) => installed.get(pluginId)?.snapshot ?? null);
+    const look = () => this.#root.whileInOrder(async (installed) => installed);
+    const installed = this.#look.readers ? (this.#look.installed ??= look()) : look();
+    return (await installed).get(pluginId)?.snapshot ?? null;
+  }
+
+  /** Each look at the disk checks all that is installed. Those who read within the operation share one, until a change. */
+  async lookOnce<Result>(operation: () => Promise<Result>): Promise<Result> {
+    this.#look.readers++;
+    try {
+      return await operation();
+    } finally {
+      this.#look.readers--;
+      if (!this.#look.readers) this.#look.installed = undefined;
+    }
   }
 
   recoverPendingInstalls(): Promise<readonly PluginRecoveryOutcome[]> {
@@ -117,7 +132,7 @@ export class PluginInstaller {
     if (!uuidV4Pattern.test(expectedInstallId)) {
       throw refusal('INSTALLED_STATE_INVALID', `${action}目标的当前安装ID无效`);
     }
-    return this.#root.whileInOrder(async (installed) => {
+    return this.#whileChanging(async (installed) => {
       const snapshot = installed.get(pluginId)?.snapshot;
       if (!snapshot) return null;
       if (snapshot.current.installId !== expectedInstallId) {
@@ -132,7 +147,7 @@ export class PluginInstaller {
     onVerified?.(verified);
     const description = await describePackage(files, verified);
     const { pluginId } = description;
-    return this.#root.whileInOrder(async (installed) => {
+    return this.#whileChanging(async (installed) => {
       const old = installed.get(pluginId)?.snapshot ?? null;
       if (old && isInstalled(old.current, description)) return resultOf(old, 'unchanged', false);
       const { appVersion, platform, clock = systemClock } = this.#given;
@@ -147,6 +162,13 @@ export class PluginInstaller {
       const complaint = `插件${pluginId}安装失败并已回滚`;
       const { snapshot, recovered } = await this.#change(pluginId, record.installId, add, complaint);
       return resultOf(snapshot, 'installed', recovered);
+    });
+  }
+
+  /** What was seen before does not hold afterwards, whatever came of it. */
+  #whileChanging<Result>(change: (installed: ReadonlyMap<string, Recovered>) => Promise<Result>): Promise<Result> {
+    return this.#root.whileInOrder(change).finally(() => {
+      this.#look.installed = undefined;
     });
   }
 

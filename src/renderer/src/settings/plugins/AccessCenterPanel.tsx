@@ -97,6 +97,7 @@ function Head({ center, overview }: PartProps) {
       <p className={safeMode ? 'notice fair' : undefined} role="status">
         {frameworkHealth(overview, language)}
       </p>
+      {hasCatalog && distribution.catalogSequence === null && <p>{texts.catalogUnread}</p>}
       <div className="cluster">
         {hasCatalog && (
           <Button busy={refreshingCatalog} disabled={refreshingCatalog || isOut} onClick={center.refreshCatalog}>

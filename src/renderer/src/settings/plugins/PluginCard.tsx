@@ -91,7 +91,9 @@ function statesOf(item: PluginCenterItem, language: Language): StatusItem[] {
       id: 'state',
       value:
         installation && isRemote(item)
-          ? installationStateText(installation.state, language)
+          ? installation.state === 'failed' && installation.canDisable
+            ? texts.stoppedByItself
+            : installationStateText(installation.state, language)
           : lifecycleStateText(lifecycleState, language),
       tone: lifecycleTones[lifecycleState] ?? 'neutral',
     },

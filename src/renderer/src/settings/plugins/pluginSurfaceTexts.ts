@@ -18,6 +18,7 @@ const zh: PluginSurfaceTexts = {
   stateLabel: {
     loading: '正在检查插件状态',
     unavailable: '插件状态不可用',
+    missing: '插件未安装',
     disabled: '插件未启用',
     changing: '插件正在切换',
     failed: '插件运行出错',
@@ -27,6 +28,7 @@ const zh: PluginSurfaceTexts = {
   compactStateLabel: {
     loading: '检查中',
     unavailable: '不可用',
+    missing: '未安装',
     disabled: '未启用',
     changing: '切换中',
     failed: '出错',
@@ -36,6 +38,7 @@ const zh: PluginSurfaceTexts = {
   stateDescription: {
     loading: '马上就好，确认后这里会显示对应的设置。',
     unavailable: '暂时读不到这个插件的状态，可以到插件中心重新读取。',
+    missing: '到插件中心安装并启用后，就能在这里设置。',
     disabled: '启用后就能在这里设置；之前保存的内容都还在。',
     changing: '稍等片刻，完成后这里会自动更新。',
     failed: '这个功能暂时停下了，可以到插件中心查看原因。',
@@ -53,6 +56,7 @@ const en: PluginSurfaceTexts = {
   stateLabel: {
     loading: 'Checking the plugin',
     unavailable: 'Plugin status unavailable',
+    missing: 'Plugin not installed',
     disabled: 'Plugin not enabled',
     changing: 'Plugin is changing',
     failed: 'Plugin ran into a problem',
@@ -62,6 +66,7 @@ const en: PluginSurfaceTexts = {
   compactStateLabel: {
     loading: 'Checking',
     unavailable: 'Unavailable',
+    missing: 'Not installed',
     disabled: 'Not enabled',
     changing: 'Changing',
     failed: 'Problem',
@@ -71,6 +76,7 @@ const en: PluginSurfaceTexts = {
   stateDescription: {
     loading: 'Just a moment. Its settings appear here as soon as this is done.',
     unavailable: 'The state of this plugin cannot be read right now. You can try again in the plugin center.',
+    missing: 'Install and enable it in the plugin center to find its settings here.',
     disabled: 'Enable it to change its settings here. Everything you saved is still there.',
     changing: 'Just a moment. This updates by itself when it is done.',
     failed: 'This feature has stopped for now. The plugin center shows why.',

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import type { PluginCenterItem, PluginCenterOverview, PluginLifecycleState } from '../../../../shared/plugins.ts';
+import type {
+  PluginCenterItem,
+  PluginCenterOverview,
+  PluginInstallation,
+  PluginLifecycleState,
+} from '../../../../shared/plugins.ts';
 import { type PluginSurfaceState, resolvePluginSurface } from './surfaces.ts';
 
 const reminders = {
@@ -8,6 +13,8 @@ const reminders = {
   lifecycleState: 'active',
   userEnabled: true,
 } as const;
+
+const notInstalled = { installedVersion: null } as PluginInstallation;
 
 const overviewWith = (item: Partial<PluginCenterItem>, enabled = true) =>
   ({ enabled, items: [{ ...reminders, ...item }] }) as unknown as PluginCenterOverview;
@@ -27,6 +34,7 @@ test('the settings of a plugin are there only while it runs', () => {
     ['another plugin', overviewWith({ id: 'builtin.rest-screen' }), false, 'unavailable'],
     ['a plugin without settings', overviewWith({ contributions: [] }), false, 'unavailable'],
     ['switched off', overviewWith({ userEnabled: false }), false, 'disabled'],
+    ['not fetched yet', overviewWith({ userEnabled: false, installation: notInstalled }), false, 'missing'],
     ...lives.map(([lifecycleState, state]): [string, PluginCenterOverview, boolean, PluginSurfaceState] => [
       lifecycleState,
       overviewWith({ lifecycleState }),

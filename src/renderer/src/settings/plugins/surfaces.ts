@@ -84,7 +84,7 @@ export const pageSlotOf = (tab: SettingsTabId) =>
   settingsSlotDefinitions.find(({ placement, presentation }) => presentation === 'page' && placement === tab);
 
 export type PluginSurfaceState =
-  'loading' | 'unavailable' | 'active' | 'disabled' | 'changing' | 'failed' | 'incompatible' | 'inactive';
+  'loading' | 'unavailable' | 'missing' | 'active' | 'disabled' | 'changing' | 'failed' | 'incompatible' | 'inactive';
 
 export interface PluginSurface {
   definition: SettingsSlotDefinition;
@@ -126,5 +126,6 @@ export function resolvePluginSurface(
   if (!overview.enabled) return surface('active');
   const item = overview.items.find(({ id }) => id === definition.pluginId);
   if (!item?.contributions.includes(definition.slot)) return surface('unavailable', item);
+  if (item.installation?.installedVersion === null) return surface('missing', item);
   return surface(item.userEnabled ? surfaceStateFromLifecycle(item.lifecycleState) : 'disabled', item);
 }
