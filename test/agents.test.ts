@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { type AgentTool, areAgentsReal, standInFor, startCodex } from './harness/agentTools.ts';
+import { areAgentsReal, standInFor, startCodex, work } from './harness/agentTools.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { callHooks, type Hooks } from './harness/hookCalls.ts';
 import { type Pet, startPet } from './harness/pet.ts';
@@ -11,14 +11,6 @@ import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
 const run = promisify(execFile);
-
-/** Lets the agent work as its user would, in a terminal of this desktop. */
-function work({ screen }: Pet, { command, work }: AgentTool, prompt: string) {
-  const working = run(command, work(prompt), { env: { ...screen.environment, TERM: 'xterm' } });
-  // It takes more of the prompt from there.
-  working.child.stdin?.end();
-  return working;
-}
 
 /** The settings with the page of the agents. */
 async function openLinking(pet: Pet): Promise<AppWindow> {

@@ -1,15 +1,20 @@
 import { existsSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { keysIn, settingsWith } from '../scripts/packing/keys.ts';
 import { Site } from '../scripts/packing/site.ts';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';
+import type { PluginCenterOverview } from '../src/shared/plugins.ts';
 import type { FakePluginSite } from './fakes/pluginSite.ts';
+import { startFakeProvider } from './fakes/provider.ts';
+import { startCodex, work } from './harness/agentTools.ts';
 import { offerFiles } from './harness/fileDrop.ts';
 import { buildWithKeys } from './harness/keyedBuild.ts';
-import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
+import { Pet, type PetOptions, startPet } from './harness/pet.ts';
+import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
 
 // Its address must be known before anything reads the settings.
 const server = await vi.hoisted(async (): Promise<FakePluginSite> => {
@@ -49,20 +54,25 @@ const processesOf = ({ screen }: Pet): string[] =>
     }
   });
 
+const trusting = { NODE_EXTRA_CA_CERTS: server.certificate };
+
 async function startSmall(options: PetOptions = {}) {
-  const environment = { ...options.environment, NODE_EXTRA_CA_CERTS: server.certificate };
-  const pet = await startPet({ ...options, program, environment });
-  const openCenter = async () => {
+  const pet = await startPet({ ...options, program, environment: { ...options.environment, ...trusting } });
+  const openCenter = async (tab = 'Built-in Features') => {
     await pet.chooseInTray('Settings…');
     const settings = await pet.window('settings');
     await settings.click('Plugin Center');
-    await settings.click('Built-in Features');
+    await settings.click(tab);
     /** Presses a button of a plugin's card, and waits until the card says that it is done. */
     const press = async (action: string, name: string, done: string) => {
       await settings.click(`${action}: ${name}`);
       await settings.see(`${name} ${done}`);
     };
-    return { settings, press };
+    const fetchAndEnable = async (name: string) => {
+      await press('Install plugin', name, 'installed; enable it explicitly');
+      await press('Enable', name, 'enabled');
+    };
+    return { settings, press, fetchAndEnable };
   };
   return { pet, openCenter };
 }
@@ -80,9 +90,11 @@ test('a user fetches a plugin, has it put a file away, updates it, takes that ba
   const drop = await offerFiles(pet, [join(desktop, 'plan')]);
   expect(await drop()).toBe('taken');
   await until('the file to be put away', () => !existsSync(join(desktop, 'plan')));
+  await (await pet.window('pet')).click({ css: '.bubble-close' });
 
   await site.pack(new Map([['builtin.desktop-archive', '0.5.1']]), Date.now());
   await settings.click('Refresh official catalog');
+  await settings.see('Official plugin catalog refreshed');
   await press('Disable', archive, 'disabled');
   await press('Update plugin', archive, 'updated; enable it explicitly');
   await press('Enable', archive, 'enabled');
@@ -93,4 +105,101 @@ test('a user fetches a plugin, has it put a file away, updates it, takes that ba
   await settings.see(`${archive} uninstalled`);
   expect(processesOf(pet)).toHaveLength(0);
   expect(await pet.quit()).toBe(0);
+});
+
+test('what is fetched comes into the windows that are open, and goes with its process', async () => {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const { pet, openCenter } = await startSmall({ environment: { VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
+  const page = await pet.window('pet');
+  const { settings, fetchAndEnable } = await openCenter();
+  await settings.click('Preferences');
+  await settings.see('Install and enable it in the plugin center to find its settings here.');
+  await settings.click('Plugin Center');
+  await settings.click('Refresh official catalog');
+
+  await fetchAndEnable('Proactive Companion');
+  await settings.see('Daily Check-ins');
+  await page.click({ css: '.pet-drag' });
+  await page.see({ css: '.bubble' });
+  await page.click({ css: '.bubble-close' });
+  await fetchAndEnable('Conversation Center');
+  await page.click({ css: '.dock-launcher' });
+  await page.fill({ css: '.dock input' }, 'Hello?');
+  await pet.hand.key('Return');
+  await page.see('Hello!');
+
+  const others = processesOf(pet);
+  await fetchAndEnable('Companion Rest Screen');
+  await pet.chooseInTray('Companion Rest Screen');
+  const rest = await pet.window('rest-screen');
+  const picture = 'vantrel-plugin-asset://builtin.rest-screen/assets/characters/mossbell/rest-screen/side-v01.png';
+  const load = `new Promise((tell) => {
+    const image = new Image();
+    image.onload = image.onerror = () => tell(image.naturalWidth);
+    image.src = '${picture}';
+  })`;
+  expect(await rest.evaluate(load)).toBeGreaterThan(0);
+  for (const own of processesOf(pet)) if (!others.includes(own)) process.kill(Number(own), 'SIGKILL');
+  await until('the rest screen to go', async () => !(await pet.shows('rest-screen')));
+  await settings.see('Stopped unexpectedly · disable and enable it to try again');
+  expect(await pet.quit()).toBe(0);
+});
+
+test('an agent that is linked is heard again after its plugin was off', async () => {
+  const codex = await startCodex();
+  const environment = { VANTREL_E2E_CODEX_COMMAND: codex.command };
+  const { pet, openCenter } = await startSmall({ home: codex.home, environment });
+  const page = await pet.window('pet');
+  const { settings, press, fetchAndEnable } = await openCenter('Agent Linking');
+  await settings.click('Refresh official catalog');
+  await fetchAndEnable('Agent Linking');
+  await fetchAndEnable('Codex Agent');
+  await settings.click('Install integration');
+  await settings.see('Pause observing');
+  // A plugin that is at work is not switched off.
+  await settings.miss('Working…');
+  await press('Disable', 'Codex Agent', 'disabled');
+  await settings.miss('Pause observing');
+  await press('Enable', 'Codex Agent', 'enabled');
+  await settings.see('Pause observing');
+  await work(pet, codex, 'Where is the treasure?');
+  await page.see('This round is done. Come take a look.');
+});
+
+test('whoever comes from a build without keys gets back what was in use and nothing else, whatever the network does', async () => {
+  const old = await startPet({ environment: trusting });
+  await old.chooseInTray('Settings…');
+  const before = await old.window('settings');
+  await before.click('Plugin Center');
+  await before.click('Built-in Features');
+  for (const name of ['Interaction Packs', 'WeChat Experiment']) await turn(before, 'off', name);
+  const read = (settings: AppWindow) => settings.evaluate<PluginCenterOverview>('api.getPluginCenterOverview()');
+  const usedIn = ({ items }: PluginCenterOverview) =>
+    items.filter(({ lifecycleState }) => lifecycleState === 'active').map(({ id }) => id);
+  const used = usedIn(await read(before));
+  expect(await old.quit()).toBe(0);
+  expect(processesOf(old)).toHaveLength(0);
+
+  let served = 0;
+  server.misbehave = (response, content) => {
+    served++;
+    // The catalog and its signature, and one plugin.
+    if (served > 3) response.destroy();
+    else response.end(content);
+  };
+  const pet = new Pet(old.screen, trusting, program);
+  onTestFinished(() => pet.end());
+  await pet.start();
+  await until('the network to fail', () => served > 3);
+  expect(await pet.quit()).toBe(0);
+  server.misbehave = undefined;
+  await pet.start();
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await until('all that was in use', async () => usedIn(await read(settings)).length === used.length, {
+    patience: 150_000,
+  });
+  const { items } = await read(settings);
+  expect(items.filter(({ installation }) => installation?.installedVersion).map(({ id }) => id)).toEqual(used);
 });

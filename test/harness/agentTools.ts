@@ -1,9 +1,14 @@
+import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { onTestFinished } from 'vitest';
 import { startFakeProvider } from '../fakes/provider.ts';
+import type { Pet } from './application.ts';
 import { writeStandIn } from './standIn.ts';
+
+const run = promisify(execFile);
 
 const root = join(import.meta.dirname, '../..');
 /** `npm run agents` has fetched the real tools. All other tests speak with stand-ins that say the same. */
@@ -16,6 +21,14 @@ export interface AgentTool {
   home: Record<string, string>;
   /** What to say behind the command, so that the agent works on a prompt. */
   work(prompt: string): string[];
+}
+
+/** Lets the agent work as its user would, in a terminal of this desktop. */
+export function work({ screen }: Pet, { command, work }: AgentTool, prompt: string) {
+  const working = run(command, work(prompt), { env: { ...screen.environment, TERM: 'xterm' } });
+  // It takes more of the prompt from there.
+  working.child.stdin?.end();
+  return working;
 }
 
 /** Codex, with a model that says hello. It ends with the test. */

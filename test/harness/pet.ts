@@ -4,7 +4,7 @@ import { onTestFinished } from 'vitest';
 import { type ScreenOptions, startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import { Pet } from './application.ts';
 
-export type { Pet };
+export { Pet };
 
 export interface PetOptions {
   screen?: ScreenOptions;
