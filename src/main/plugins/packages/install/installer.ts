@@ -99,8 +99,8 @@ export class PluginInstaller {
 
   async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     assertPluginId(pluginId);
-    const look = () => this.#root.whileInOrder(async (installed) => installed);
-    const installed = this.#look.readers ? (this.#look.installed ??= look()) : look();
+    const { readers, installed = this.#root.whileInOrder(async (found) => found) } = this.#look;
+    if (readers) this.#look.installed = installed;
     return (await installed).get(pluginId)?.snapshot ?? null;
   }
 
