@@ -65,6 +65,15 @@ test('a game on the whole screen is over when the desktop under it dies, or when
   expect(await window.bounds()).toEqual(home);
 });
 
+test('nothing is seen round the pet, also where it takes files', async () => {
+  const pet = await startPet();
+  const { x, y } = await (await pet.window('pet')).bounds();
+  await pet.window('pet-drop');
+  const { width, pixels } = await pet.screen.look();
+  const rowAbove = pixels.subarray(3 * ((y + 38) * width + x), 3 * ((y + 38) * width + x + 140));
+  expect(new Set(rowAbove).size).toBe(1);
+});
+
 test.each([1, 2])('what moves on the transparent window leaves nothing behind (%i pixels a point)', async (scale) => {
   const pet = await startPet({ environment: { GDK_SCALE: String(scale) } });
   const window = await pet.window('pet');

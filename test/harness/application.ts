@@ -131,11 +131,17 @@ export class Pet {
     await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
   }
 
-  /** Presses an item of the menu that a right click has opened. */
+  /** Chooses with the keyboard in the menu that a right click has opened. */
   async chooseInMenu(label: string): Promise<void> {
-    await until(`"${label}" in the menu`, () => this.#call.call('chooseMenu', { menu: 'context', label }));
-    // The choice was made behind the menu's back, and it still holds mouse and keyboard.
-    await this.hand.key('Escape');
+    const labels = await until(`"${label}" in the menu`, async () => {
+      const entries = (await this.shown()).contextMenu.flatMap((entry) => ('label' in entry ? entry.label : []));
+      return entries.includes(label) && entries;
+    });
+    await until('the menu to stand there', async () => {
+      const windows = await this.#call.call('windows', {});
+      return (await this.hand.countWindows('vantrel-pal')) > windows.filter(({ visible }) => visible).length;
+    });
+    await this.hand.key(...Array<string>(labels.indexOf(label) + 1).fill('Down'), 'Return');
   }
 
   /** The next dialog gets this answer: the index of a button, a path, or null for cancel. */

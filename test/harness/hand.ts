@@ -50,6 +50,13 @@ export class Hand {
     return Number(/WINDOW=(\d+)/.exec(stdout)?.[1]) >= 0x200000;
   }
 
+  /** How many windows of a program can be seen, menus included. */
+  async countWindows(program: string): Promise<number> {
+    const search = ['search', '--onlyvisible', '--class', program];
+    const { stdout } = await run('xdotool', search, { env: this.#environment });
+    return stdout.trim().split('\n').length;
+  }
+
   press(button: Button = 'left'): Promise<void> {
     return this.#do('mousedown', buttons[button]);
   }

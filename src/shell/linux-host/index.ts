@@ -60,8 +60,8 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
     showSaveDialog: (id, options) => showSaveDialog(windows.widget(id), options),
     showOpenFolderDialog: (id, options) => showOpenFolderDialog(windows.widget(id), options),
     popUpMenu: async (id, entries) => {
-      const window = windows.widget(id);
-      return window && popUpMenu(window, entries);
+      const window = windows.get(id);
+      return window ? popUpMenu(window.widget, window.lastInput, entries) : null;
     },
     async setTray(state) {
       const connection = await session;

@@ -4,8 +4,11 @@ import { readCursor } from './displays.ts';
 import { pause } from './pause.ts';
 import type { MenuEntry } from './protocol.ts';
 
-/** Opens a menu at the pointer. The answer is the number of the chosen entry, or null. */
-export function popUpMenu(window: Gtk.Window, entries: MenuEntry[]): Promise<number | null> {
+/**
+ * Opens a menu at the pointer. The answer is the number of the chosen entry, or null.
+ * `input` asked for it: without that, GTK takes the end of the same click for a choice and closes the menu.
+ */
+export function popUpMenu(window: Gtk.Window, input: Gdk.Event | null, entries: MenuEntry[]): Promise<number | null> {
   return new Promise((resolve) => {
     const menu = new Gtk.Menu();
     for (const [index, entry] of entries.entries()) {
@@ -27,6 +30,6 @@ export function popUpMenu(window: Gtk.Window, entries: MenuEntry[]): Promise<num
     const [, left, top] = own.get_origin();
     const cursor = readCursor();
     const place = new Gdk.Rectangle({ x: cursor.x - left, y: cursor.y - top, width: 1, height: 1 });
-    menu.popup_at_rect(own, place, Gdk.Gravity.SOUTH_EAST, Gdk.Gravity.NORTH_WEST, null);
+    menu.popup_at_rect(own, place, Gdk.Gravity.SOUTH_EAST, Gdk.Gravity.NORTH_WEST, input);
   });
 }

@@ -35,6 +35,8 @@ export interface WindowEvents {
 /** A window of the desktop with one page in it. */
 export class HostWindow {
   readonly page: Page;
+  /** The last press of a button or key. */
+  lastInput: Gdk.Event | null = null;
   readonly #window: Gtk.Window;
   readonly #options: WindowOptions;
   readonly #events: WindowEvents;
@@ -93,6 +95,11 @@ export class HostWindow {
       page.view.connect(crossing, (_, event: Gdk.Event) => {
         events.crossed();
         return this.#isFalseCrossing(event);
+      });
+    for (const press of ['button-press-event', 'key-press-event'])
+      page.view.connect(press, (_, event: Gdk.Event) => {
+        this.lastInput = event.copy();
+        return false;
       });
     window.connect('map-event', () => {
       events.mapped();

@@ -92,6 +92,7 @@ declare module 'gi://Gdk?version=3.0' {
     }
     interface Event {
       get_root_coords(): [known: boolean, x: number, y: number];
+      copy(): Event;
     }
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;
     function set_allowed_backends(names: string): void;
