@@ -58,6 +58,9 @@ test('chat that is off is gone from every window and reminders still come; on ag
   await page.see('Water the plants');
   await page.click('Done');
 
+  // The tray still offers it, and leads to where it can be had.
+  await pet.chooseInTray('Conversation Center…');
+  await settings.see('Built-in Features');
   await settings.click('Chat & History');
   await settings.see('Chat is off');
   await settings.click('Open Plugin Center');

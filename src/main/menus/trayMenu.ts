@@ -1,3 +1,4 @@
+import type { SettingsTarget } from '../../shared/channels/pet.ts';
 import { appTexts } from '../../shared/i18n/app.ts';
 import type { Language } from '../../shared/values.ts';
 import type { Desktop, Tray } from '../../shell/desktop.ts';
@@ -8,7 +9,7 @@ const pawPrints = ' \u{1F43E}';
 
 export interface TrayActions {
   togglePetWindow(): void;
-  openSettingsWindow(): void;
+  openSettingsWindow(target?: SettingsTarget): void;
   requestUpdateCheck(): Promise<void>;
 }
 
@@ -37,18 +38,29 @@ export class TrayMenu {
 
   rebuildTrayMenu(language: Language): void {
     const texts = appTexts[language];
+    const { restScreen, conversation } = this.#features;
     this.#tray.setToolTip(texts.trayTooltip);
     this.#tray.setContextMenu([
       { label: texts.trayVersion(this.#app.getVersion()), enabled: false },
       { type: 'separator' },
       { label: texts.trayToggle, click: () => this.#actions.togglePetWindow() },
-      { label: texts.trayRestScreen, click: async () => void (await this.#features.restScreen.toggle()) },
-      { label: texts.trayConversation, click: async () => this.#features.conversation.openWindow() },
+      { label: texts.trayRestScreen, click: () => this.#use(() => restScreen.toggle()) },
+      { label: texts.trayConversation, click: () => this.#use(() => conversation.openWindow()) },
       { label: texts.trayCheckUpdate, click: () => this.#actions.requestUpdateCheck() },
       { label: texts.traySettings, click: () => this.#actions.openSettingsWindow() },
       { type: 'separator' },
       { label: texts.trayQuit, click: () => this.#app.quit() },
     ]);
+  }
+
+  /** Who wants a feature that is off is led to where it can be switched on. */
+  async #use(use: () => unknown): Promise<void> {
+    try {
+      await use();
+    } catch (error) {
+      this.#actions.openSettingsWindow('agents');
+      throw error;
+    }
   }
 
   dispose(): void {

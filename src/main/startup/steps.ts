@@ -48,7 +48,7 @@ const showTray: StartStep<Application> = async (application) => {
     features,
     actions: {
       togglePetWindow: () => pet.togglePetWindow(),
-      openSettingsWindow: () => framedWindows.openSettingsWindow(),
+      openSettingsWindow: (target) => framedWindows.openSettingsWindow(target),
       requestUpdateCheck: () => updater.requestUpdateCheck(),
     },
     language: getLanguage(),

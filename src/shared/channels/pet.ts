@@ -19,7 +19,8 @@ import { type DockMode, dockModes, guideIds, knownCharacterIds } from '../values
 import { oneWay, push, request, type } from './row.ts';
 
 const settingsTarget = z.literal('pet');
-export type SettingsTarget = z.infer<typeof settingsTarget>;
+/** The page of that name; the plugin center is called "agents". */
+export type SettingsTarget = z.infer<typeof settingsTarget> | 'agents';
 
 const stagePoint = z.strictObject({ x: screenCoordinate, y: screenCoordinate });
 const bodyAngleDeg = z.number().min(-90).max(90);
