@@ -107,3 +107,21 @@ test('clicks beside the pet fall through, clicks on it do not', async () => {
   await pet.hand.click();
   await untilAtRest(window);
 });
+
+test('a pet that was hidden under the pointer sees later that nobody is there', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const behaves = (behavior: string) =>
+    until(`the pet to be ${behavior}`, () =>
+      window.evaluate(`document.querySelector('.original-pet').dataset.behavior === '${behavior}'`),
+    );
+  await reachFor(pet, window);
+  await behaves('hovered');
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to be gone', async () => !(await pet.shows('pet')));
+  await pet.hand.move({ x: 20, y: 20 });
+  await pet.chooseInTray('Show / Hide Pet');
+  await behaves('calm');
+  await reachFor(pet, window);
+  await behaves('hovered');
+});

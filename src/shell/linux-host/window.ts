@@ -192,6 +192,8 @@ export class HostWindow {
       this.#stand(this.#state.bounds);
       this.#resizing?.appear(this.#state.bounds);
       window.show();
+      // WebKit takes the pointer to be where it was when the window was hidden.
+      if (!contains(this.#state.bounds, readCursor())) this.page.tell({ pointer: null });
     }
     if (visible === false) {
       window.hide();

@@ -20,7 +20,7 @@ const page: ReelPage = {
     const isComplete = [...document.images].every(({ complete }) => complete);
     if (isMoving || isWriting || !isComplete) return null;
     const pointed = document.querySelectorAll(':hover').length;
-    return [innerWidth, innerHeight, pointed, document.body.outerHTML].join(' ');
+    return [innerWidth, innerHeight, devicePixelRatio, pointed, document.body.outerHTML].join(' ');
   },
   place() {
     const { left, top, right, bottom } = document.querySelector('.pet-view')!.getBoundingClientRect();

@@ -78,6 +78,7 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
   const look = () => ignore(!isHeld && !(pointer.current && isTaken(pointer.current)));
   look();
   addEventListener('mousemove', look, { signal });
+  document.documentElement.addEventListener('mouseleave', look, { signal });
   // A pet that comes home, out of its edge or wakes up may find the pointer resting on it.
   addEventListener('resize', look, { signal });
   signal.addEventListener('abort', onCharacterOutlineChange(look));
