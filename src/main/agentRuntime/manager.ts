@@ -4,10 +4,8 @@ import type {
   AgentRuntimeOverview,
   AgentRuntimeStatus,
   AgentSelfTestStatus,
-  DshWebPetReport,
 } from '../../shared/agentRuntime.ts';
 import type { Clock } from '../../shared/clock.ts';
-import type { DshBridgeStatus } from '../../shared/dshBridge.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import { nativePetIds } from '../../shared/nativePets.ts';
 import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds } from '../../shared/values.ts';
@@ -19,11 +17,10 @@ import {
   agentRuntimeError,
   agentRuntimeErrorCodeFor,
   connectionForErrorCode,
-  type DshBridgeConsumers,
   type PluginEventRouter,
 } from './adapter.ts';
 import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
-import { dshInstanceOf } from './dshProof.ts';
+import { DshNews } from './dshNews.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema, activityForEvent } from './events.ts';
 import type { AgentRuntimeLauncher } from './launcher.ts';
 import { AgentSignals } from './signals.ts';
@@ -55,6 +52,7 @@ export class AgentRuntimeManager {
   readonly #inbox: Inbox<AgentRuntimeEvent>;
   readonly #discoveries: Discoveries;
   readonly #signals: AgentSignals;
+  readonly dshConsumers: DshNews;
   readonly #listeners = new Emitter<{ overview: [AgentRuntimeOverview] }>();
   readonly #selfTests = Object.fromEntries(agentRuntimeIds.map((runtime) => [runtime, notRun])) as Record<
     AgentRuntimeId,
@@ -64,7 +62,6 @@ export class AgentRuntimeManager {
   /** What runs in the background and has to settle before the end. */
   readonly #tasks = new Set<Promise<unknown>>();
   #timers: Off[] = [];
-  #dshWebPet: DshWebPetReport | null = null;
   /** What gathered while the pet was away is known from then on. */
   readonly #opened = Promise.withResolvers<void>();
   #isReady = false;
@@ -78,6 +75,13 @@ export class AgentRuntimeManager {
       report: (trouble, error) => log.logError('agentRuntime.stateFailed', error, { trouble }),
     });
     this.#signals = new AgentSignals({ clock, changed: () => this.#emit() });
+    this.dshConsumers = new DshNews({
+      state: this.#state,
+      signals: this.#signals,
+      store: (change) => this.#store(change),
+      now: () => this.#now(),
+      changed: () => this.#tellAndLook(),
+    });
     this.#discoveries = new Discoveries({ ...given, getContext: () => this.#state.overview(), now: clock.now() });
     this.#inbox = new Inbox({
       folders: [given.outboxDirectory],
@@ -124,7 +128,7 @@ export class AgentRuntimeManager {
       ...this.#signals.current,
       discovery: this.#discoveries.current,
       selfTests: this.#selfTests,
-      dshWebPet: this.#dshWebPet,
+      dshWebPet: this.dshConsumers.webPet,
     });
   }
 
@@ -223,35 +227,6 @@ export class AgentRuntimeManager {
     return this.#answer();
   }
 
-  // --------------------------------------------------- what DeepSeek Harness says over its bridge
-
-  readonly dshConsumers: DshBridgeConsumers = {
-    onBridgeLost: () => this.#dshBridgeLost(),
-    onPetAction: ({ requestId, action }) => {
-      if (this.#state.isEnabled('dsh')) this.#signals.askPet(requestId, action);
-    },
-    onBridgeProof: (status) => this.#dshBridgeProved(status),
-  };
-
-  #dshBridgeLost(): void {
-    if (!this.#state.isEnabled('dsh')) return;
-    this.#store(() => this.#state.resetRuntimeActivity('dsh'));
-    this.#state.setStatus('dsh', { connection: 'disconnected', errorCode: null });
-    this.#silenceDsh();
-    this.#emit();
-    void this.#lookAgain();
-  }
-
-  #dshBridgeProved(status: DshBridgeStatus): void {
-    const record = dshInstanceOf(status, this.#now());
-    if (!record) return;
-    const { updatedAt } = record;
-    this.#store(() => this.#state.recordInstance(record));
-    this.#dshWebPet = status.webPet && { ...status.webPet, checkedAt: updatedAt };
-    this.#emit();
-    void this.#lookAgain();
-  }
-
   // -------------------------------------------------------------------------------- the end
 
   /** Whoever owns the tools ends them first: nothing here waits for long then. */
@@ -259,7 +234,7 @@ export class AgentRuntimeManager {
     this.#isReady = false;
     this.#hasEnded = true;
     for (const end of this.#timers) end();
-    this.#dshWebPet = null;
+    this.dshConsumers.silence();
     this.#signals.dispose();
     await Promise.allSettled([...this.#tasks, this.#inbox.close()]);
     await this.#discoveries.settle();
@@ -366,8 +341,7 @@ export class AgentRuntimeManager {
   #tell({ eventId, source, session, type }: AgentRuntimeEvent): void {
     const activity = activityForEvent(type);
     if (activity) this.#signals.setActivity({ eventId, source, session, activity });
-    this.#emit();
-    void this.#lookAgain();
+    this.#tellAndLook();
   }
 
   // ------------------------------------------------------------------------------- helpers
@@ -390,12 +364,7 @@ export class AgentRuntimeManager {
   /** Its last news count no more. */
   #silence(runtime: AgentRuntimeId): void {
     this.#signals.clearActivity(runtime);
-    if (runtime === 'dsh') this.#silenceDsh();
-  }
-
-  #silenceDsh(): void {
-    this.#dshWebPet = null;
-    this.#signals.clearPetAction();
+    if (runtime === 'dsh') this.dshConsumers.silence();
   }
 
   /** A full disk stops nothing: the change holds, and is written with the next one. Answers what went wrong. */
@@ -411,6 +380,12 @@ export class AgentRuntimeManager {
   #track(task: Promise<unknown>): void {
     const quiet = task.catch(() => {}).finally(() => this.#tasks.delete(quiet));
     this.#tasks.add(quiet);
+  }
+
+  /** An agent has said something: it may look different now. */
+  #tellAndLook(): void {
+    this.#emit();
+    void this.#lookAgain();
   }
 
   async #lookAgain(): Promise<void> {

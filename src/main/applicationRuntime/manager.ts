@@ -152,6 +152,7 @@ export class ApplicationRuntimeManager {
       router.setIngressConsumer(null);
     }
   }
+
   // -------------------------------------------------------------------------------- the start
 
   async #start(): Promise<void> {
