@@ -9,6 +9,8 @@ export const trimmed = (minimum: number, maximum: number) => z.string().trim().m
 /** Any UUID in the usual form, also of a version that does not exist yet. */
 export const uuid = z.string().regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i);
 
+export const sha256Digest = z.string().regex(/^[0-9a-f]{64}$/);
+
 /** The id of a conversation or of a message in it. */
 export const recordId = z.string().regex(/^[A-Za-z0-9._:-]{1,64}$/);
 

@@ -10,6 +10,7 @@ import {
   agentSurfaces,
   surfaceConfidences,
 } from '../../shared/agentRuntime.ts';
+import { sha256Digest } from '../../shared/schemas.ts';
 import { type AgentRuntimeId, agentRuntimeIds } from '../../shared/values.ts';
 import { deriveOpaqueId, isOpaqueId } from './opaqueIds.ts';
 
@@ -81,7 +82,7 @@ export const eventSession = z.strictObject({
 export const eventIntegration = z.strictObject({
   pluginVersion: z.string().min(1).max(80),
   protocolVersion: z.int().min(1).max(100),
-  capabilityDigest: z.string().regex(/^[0-9a-f]{64}$/),
+  capabilityDigest: sha256Digest,
 });
 
 const happening = {

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
 import type { NativePetErrorCode } from '../../shared/nativePets.ts';
+import { petPackageId, sha256Digest } from '../../shared/schemas.ts';
 import type { NativePetInstallState } from '../../shared/values.ts';
 import { CodedError } from '../base/codedError.ts';
 import { isMissing, statusOf } from '../base/realFile.ts';
@@ -15,14 +16,12 @@ export class NativePetError extends CodedError<NativePetErrorCode> {
   }
 }
 
-export const nativePetId = z.string().regex(/^[a-z0-9-]{1,64}$/);
-export const sha256Digest = z.string().regex(/^[0-9a-f]{64}$/);
 export const localFileNames = ['pet.json', 'spritesheet.webp'] as const;
 const names: readonly string[] = localFileNames;
 
 const nativePetManifest = z.object({
   schemaVersion: z.literal(1),
-  id: nativePetId,
+  id: petPackageId,
   displayName: z.string(),
   description: z.string().optional(),
   version: z.string(),
@@ -82,7 +81,7 @@ export class PetPackage {
   }
 
   static load(root: string, petId: string): PetPackage {
-    if (!nativePetId.safeParse(petId).success) throw new NativePetError('RESOURCE_MISSING');
+    if (!petPackageId.safeParse(petId).success) throw new NativePetError('RESOURCE_MISSING');
     const found = new PetPackage(join(root, petId));
     if (found.manifest.id !== petId) throw new NativePetError('RESOURCE_INVALID');
     return found;

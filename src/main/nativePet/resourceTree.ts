@@ -2,9 +2,10 @@ import { readdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { z } from 'zod';
 import { type NativePetId, nativePetIds } from '../../shared/nativePets.ts';
+import { sha256Digest } from '../../shared/schemas.ts';
 import { CodedError } from '../base/codedError.ts';
 import { readRealFile, statusOf } from '../base/realFile.ts';
-import { localFileNames, sha256, sha256Digest } from './petPackage.ts';
+import { localFileNames, sha256 } from './petPackage.ts';
 
 /** The pets as a plugin delivers them: nothing more, nothing less and nothing else than what is written here. */
 

@@ -3,22 +3,22 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import { asRecord } from '../../shared/json.ts';
+import { petPackageId } from '../../shared/schemas.ts';
 import { type NativePetTarget, nativePetTargets } from '../../shared/values.ts';
 import type { Disk } from '../base/disk.ts';
 import { StateFile, type StateFileOptions } from '../base/stateFile.ts';
 import { copyFolder } from './petFolders.ts';
-import { nativePetId } from './petPackage.ts';
 
 export const defaultNativePetId = 'brindelkit';
 
 const backupRecord = z.object({
-  packageId: nativePetId.default(defaultNativePetId),
+  packageId: petPackageId.default(defaultNativePetId),
   packageExisted: z.boolean(),
   appSelection: z.string().nullable(),
   cliSelection: z.string().nullable(),
   createdAt: z.string(),
   /** Where the copy lies, when that is not called like the pet. */
-  folder: nativePetId.optional(),
+  folder: petPackageId.optional(),
 });
 /** What the last installation found. */
 export type NativePetBackupRecord = z.infer<typeof backupRecord>;

@@ -6,6 +6,7 @@
 
 import { z } from 'zod';
 import type { PluginPermission } from '../../shared/plugins.ts';
+import { sha256Digest } from '../../shared/schemas.ts';
 import { type Operation, own } from './row.ts';
 import { type FeatureName, operations } from './table.ts';
 
@@ -33,10 +34,7 @@ const agentConnection = z.object({ version: z.string().max(80).nullable(), conne
 const agentProbe = z.object({
   integration: z.enum(['not_configured', 'installed', 'disabled', 'broken']),
   installedVersion: z.string().max(80).nullable(),
-  capabilityDigest: z
-    .string()
-    .regex(/^[\da-f]{64}$/)
-    .nullable(),
+  capabilityDigest: sha256Digest.nullable(),
 });
 type Connects = () => Promise<z.infer<typeof agentConnection>>;
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { type WpsFileDigests, wpsComponentFiles } from './component.ts';
 import { wpsAppTypes } from './names.ts';
 
@@ -30,7 +31,7 @@ const Ownership = z.strictObject({
   extensionVersion: z.string().regex(/^\d+\.\d+\.\d+(?:-[A-Za-z\d.-]+)?$/),
   components: z.array(z.string()).refine((names) => names.toSorted().join() === components.join()),
   publishExistedBefore: z.boolean(),
-  fileDigests: z.record(z.enum(wpsAppTypes), z.record(z.enum(wpsComponentFiles), z.string().regex(/^[0-9a-f]{64}$/))),
+  fileDigests: z.record(z.enum(wpsAppTypes), z.record(z.enum(wpsComponentFiles), sha256Digest)),
 });
 
 function parse<Schema extends z.ZodType>(schema: Schema, text: string, refusal: string): z.output<Schema> {

@@ -1,19 +1,20 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { type Disk, systemDisk } from '../../base/disk.ts';
 import { writePrivateFile } from '../../base/privateFile.ts';
 import type { ContentServer } from '../../base/releaseSettings.ts';
 import { type ContentChannel, type ContentManifest, verifyManifest } from './contentManifest.ts';
 import { isClientVersionAtLeast } from './contentServer.ts';
 import { sha256 } from './digests.ts';
-import { digest, storedPackId } from './fields.ts';
+import { storedPackId } from './fields.ts';
 
 /** Says which pack is used, and names the manifest that vouches for it. */
 const contentCachePointer = z.strictObject({
   schemaVersion: z.literal(1),
   packId: storedPackId,
-  manifestSha256: digest.optional(),
+  manifestSha256: sha256Digest.optional(),
 });
 
 export interface FetchedPack<Pack> {

@@ -8,7 +8,6 @@ import type { Language } from '../../../shared/values.ts';
 export const localDate = z.iso.date();
 export const instant = z.iso.datetime({ offset: true });
 export const count = z.int().min(0);
-export const digest = z.string().regex(/^[\da-f]{64}$/);
 export const clientVersion = z.string().regex(/^\d+\.\d+\.\d+$/);
 export const storedPackId = z.string().min(1).max(128);
 export const installationSeed = z.string().regex(/^[\da-f]{32}$/);

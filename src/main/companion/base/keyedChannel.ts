@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { type ContentChannel, historyOf, signature } from './contentManifest.ts';
-import { clientVersion, digest, instant, localDate, packId } from './fields.ts';
+import { clientVersion, instant, localDate, packId } from './fields.ts';
 
 type Family<Pack extends { packId: string }> = Pick<
   ContentChannel<Pack>,
@@ -16,7 +17,7 @@ export function keyedChannel<Pack extends { packId: string }>(family: Family<Pac
   const packRef = z.strictObject({
     packId: packId(packPrefix),
     objectKey: z.string().regex(/^packs\/[\w.-]+\.json$/),
-    sha256: digest,
+    sha256: sha256Digest,
     itemCount: z.int().min(itemCount[0]).max(itemCount[1]),
     productionDate: localDate,
     minClientVersion: clientVersion,

@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import { proactiveMoments, routineReminderTypes } from '../../../shared/proactive.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { loadBuiltInPack } from '../base/builtInPack.ts';
 import { nameOf } from '../base/digests.ts';
 import {
   bilingual,
-  digest,
   instant,
   isDistinct,
   itemId,
@@ -75,7 +75,7 @@ const source = z.strictObject({
   repository: z.literal('vantrel-pal-desktop'),
   commit: z.string().regex(/^[\da-f]{40}$/),
   path: z.literal('src/shared/i18n/proactive'),
-  sha256: digest,
+  sha256: sha256Digest,
 });
 
 const origin = { ...family, fallbackId: z.literal(fallbackId), generatedAt: instant, source };
@@ -94,7 +94,7 @@ export function loadRoutineFallbackPack(packPath: string, provenancePath: string
     name: '日常提醒内置包',
     fileName: '日常提醒内置内容包',
     maxBytes: 256 * 1024,
-    provenance: z.strictObject({ ...origin, sha256: digest }),
+    provenance: z.strictObject({ ...origin, sha256: sha256Digest }),
     validate: validateRoutineFallbackPack,
     origin: ({ generatedAt, source }) => ({ generatedAt, source }),
   });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { type ContentChannel, historyOf, signature } from '../base/contentManifest.ts';
-import { clientVersion, digest, instant, packId } from '../base/fields.ts';
+import { clientVersion, instant, packId } from '../base/fields.ts';
 import { type RollingQuotePack, validateProactiveDeliveryPack } from './deliveryPack.ts';
 
 const maxPackBytes = 512 * 1024;
@@ -8,7 +9,7 @@ const maxPackBytes = 512 * 1024;
 const packRef = z.strictObject({
   packId: packId(),
   path: z.string(),
-  sha256: digest,
+  sha256: sha256Digest,
   bytes: z.int().min(1).max(maxPackBytes),
   publishedAt: instant,
   validFrom: instant,

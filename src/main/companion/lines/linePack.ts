@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { proactiveCategories, proactiveMoments, proactiveSourceKinds } from '../../../shared/proactive.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { loadBuiltInPack } from '../base/builtInPack.ts';
 import { nameOf } from '../base/digests.ts';
-import { bilingual, digest, instant, itemId, moments, packId, saysNothingTwice } from '../base/fields.ts';
+import { bilingual, instant, itemId, moments, packId, saysNothingTwice } from '../base/fields.ts';
 
 const lineKinds = [...proactiveSourceKinds, 'nudge'] as const;
 export const lineId = itemId('q');
@@ -94,7 +95,7 @@ const provenance = z.strictObject({
   schemaVersion: z.literal(1),
   sourceBatchId: z.string(),
   packId: z.string(),
-  sha256: digest,
+  sha256: sha256Digest,
   approvedAt: instant,
 });
 

@@ -1,11 +1,11 @@
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { loadBuiltInPack } from '../base/builtInPack.ts';
 import { nameOf } from '../base/digests.ts';
 import {
   bilingual,
   clientVersion,
   count,
-  digest,
   instant,
   itemId,
   keepsTo,
@@ -79,7 +79,7 @@ const provenance = z.strictObject({
   contentFamily: z.literal('tap_reply'),
   sourceBatchId: z.string(),
   packId: z.string(),
-  sha256: digest,
+  sha256: sha256Digest,
   productionDate: localDate,
   generatedAt: instant,
 });

@@ -24,8 +24,6 @@ export const pluginIdSchema = z.string().min(3).max(96).regex(dottedNamePattern)
 /** Whoever compares versions gets to see only real ones. */
 export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern, { abort: true });
 
-/** Of SHA-256. */
-export const digestSchema = z.string().regex(/^[0-9a-f]{64}$/);
 export const signingKeyIdSchema = z.string().regex(/^[A-Za-z0-9._-]{1,64}$/);
 
 const names = z.array(pluginIdSchema).max(64).readonly();

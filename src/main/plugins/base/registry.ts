@@ -53,9 +53,9 @@ const switchedOff: ResolvedPluginRegistry = deepFreeze({
 });
 
 export class PluginRegistry {
-  private readonly manifests = new Map<string, PluginManifest>();
-  private readonly appVersion: string;
-  private readonly platform: PluginPlatform;
+  readonly #manifests = new Map<string, PluginManifest>();
+  readonly #appVersion: string;
+  readonly #platform: PluginPlatform;
 
   constructor({ appVersion, platform }: { appVersion: string; platform: string }) {
     if (!isSemver(appVersion)) {
@@ -65,16 +65,16 @@ export class PluginRegistry {
     if (!supported) {
       throw new PluginRegistryError('UNSUPPORTED_HOST_PLATFORM', null, `宿主平台不受支持：${platform}`);
     }
-    this.appVersion = appVersion;
-    this.platform = supported;
+    this.#appVersion = appVersion;
+    this.#platform = supported;
   }
 
   register(manifest: unknown): void {
     const parsed = parse(manifest);
-    if (this.manifests.has(parsed.id)) {
+    if (this.#manifests.has(parsed.id)) {
       throw new PluginRegistryError('DUPLICATE_ID', parsed.id, `重复插件 ID：${parsed.id}`);
     }
-    this.manifests.set(parsed.id, parsed);
+    this.#manifests.set(parsed.id, parsed);
   }
 
   registerAll(manifests: Iterable<unknown>): void {
@@ -82,7 +82,7 @@ export class PluginRegistry {
   }
 
   resolve(): ResolvedPluginRegistry {
-    const plugins = [...this.manifests.keys()].sort().map((id) => this.entryOf(this.manifests.get(id)!));
+    const plugins = [...this.#manifests.keys()].sort().map((id) => this.#entryOf(this.#manifests.get(id)!));
     const running = plugins.filter(({ state }) => state === 'registered').map(({ manifest }) => manifest);
     const ids = new Set(running.map(({ id }) => id));
     for (const { id, dependencies } of running) {
@@ -103,10 +103,10 @@ export class PluginRegistry {
     });
   }
 
-  private entryOf(manifest: PluginManifest): RegistryEntry {
+  #entryOf(manifest: PluginManifest): RegistryEntry {
     const { id, platforms, appVersion, required } = manifest;
-    const fits = isVersionInRange(this.appVersion, appVersion);
-    const compatibilityReason = !platforms.includes(this.platform) ? 'platform' : fits ? null : 'app-version';
+    const fits = isVersionInRange(this.#appVersion, appVersion);
+    const compatibilityReason = !platforms.includes(this.#platform) ? 'platform' : fits ? null : 'app-version';
     if (required && compatibilityReason) {
       const message = `必装插件不兼容：${id} (${compatibilityReason})`;
       throw new PluginRegistryError('REQUIRED_PLUGIN_INCOMPATIBLE', id, message);

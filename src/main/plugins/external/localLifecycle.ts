@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { z } from 'zod';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { deepFreeze } from '../../../shared/json.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { computeManifestSecurityProfile } from '../base/distribution.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
@@ -14,7 +15,7 @@ import {
   uuidV4Pattern,
 } from '../base/installedPlugin.ts';
 import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';
-import { digestSchema, type PluginManifest, signingKeyIdSchema } from '../base/manifest.ts';
+import { type PluginManifest, signingKeyIdSchema } from '../base/manifest.ts';
 import { PluginError } from '../base/pluginError.ts';
 import { PluginStorageError, type PluginStorageManager, type PluginStorageScope } from '../base/storage.ts';
 import type { ExternalPluginHostOptions, ExternalPluginHostSnapshot } from './externalHost.ts';
@@ -107,7 +108,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
     const isValid =
       dottedNamePattern.test(pluginId) &&
       signingKeyIdSchema.safeParse(given.expectedSignerKeyId).success &&
-      digests.every((digest) => digestSchema.safeParse(digest).success) &&
+      digests.every((digest) => sha256Digest.safeParse(digest).success) &&
       isAbsolute(hostEntryPath);
     if (!isValid) throw this.#error('INVALID_CONFIGURATION', '第一方本地插件生命周期配置无效');
     this.#storage = given.storage.scope('host.first-party-local-lifecycle', 1);

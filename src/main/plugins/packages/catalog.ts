@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { canonicalizeJcs, decodeUtf8, parseCanonicalJson } from '../../base/canonicalJson.ts';
 import { pluginServer } from '../../base/releaseSettings.ts';
 import {
@@ -10,7 +11,7 @@ import {
   FirstPartyPluginDistributionError,
   requireDistributionEntry,
 } from '../base/distribution.ts';
-import { digestSchema, pluginManifestSchema } from '../base/manifest.ts';
+import { pluginManifestSchema } from '../base/manifest.ts';
 import { PluginError } from '../base/pluginError.ts';
 import { isSemver } from '../base/semver.ts';
 import {
@@ -43,7 +44,7 @@ const catalogSchema = z.strictObject({
     .array(
       z.strictObject({
         manifest: pluginManifestSchema,
-        manifestSecurityProfileSha256: digestSchema,
+        manifestSecurityProfileSha256: sha256Digest,
         signerKeyId: z
           .string()
           .min(3)
@@ -52,7 +53,7 @@ const catalogSchema = z.strictObject({
         artifact: z.strictObject({
           url: z.string().min(1).max(2048),
           bytes: z.int().min(1).max(pluginPackageLimits.maxTotalBytes),
-          sha256: digestSchema,
+          sha256: sha256Digest,
         }),
       }),
     )
@@ -226,7 +227,7 @@ export function pluginArtifactUrl(
   entries: readonly DistributionEntry[] = builtinDistributionManifest,
 ): string {
   const { delivery } = requireDistributionEntry(pluginId, entries);
-  if (delivery !== 'remote-optional' || !isSemver(version) || !digestSchema.safeParse(sha256).success) {
+  if (delivery !== 'remote-optional' || !isSemver(version) || !sha256Digest.safeParse(sha256).success) {
     throw broken('INVALID_ARTIFACT_IDENTITY', pluginId, '插件制品身份不合法');
   }
   return `${pluginDistributionBaseUrl}packages/${pluginId}/${version}/${sha256}${packageExtension}`;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { digestSchema } from '../base/manifest.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import type { PluginStorageResult, PluginStorageScope } from '../base/storage.ts';
 import { FirstPartyRemoteDistributionError, type VerifiedCatalog } from './catalog.ts';
 import { signingKeyIdPattern } from './trustRoots.ts';
@@ -7,7 +7,7 @@ import { signingKeyIdPattern } from './trustRoots.ts';
 const replayStateSchema = z
   .strictObject({
     sequence: z.int().min(-1),
-    sha256: digestSchema.nullable(),
+    sha256: sha256Digest.nullable(),
     generatedAt: z.iso.datetime({ offset: true }).nullable(),
     signerKeyId: z.string().regex(signingKeyIdPattern).nullable(),
   })

@@ -1,14 +1,9 @@
 import type { KeyObject } from 'node:crypto';
 import { z } from 'zod';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
-import {
-  digestSchema,
-  type PluginManifest,
-  pluginIdSchema,
-  signingKeyIdSchema,
-  versionSchema,
-} from '../base/manifest.ts';
+import { type PluginManifest, pluginIdSchema, signingKeyIdSchema, versionSchema } from '../base/manifest.ts';
 
 /** A plugin that travels: its own files below `payload/`, a list of all digests, and one signature for that list. */
 
@@ -48,7 +43,7 @@ export const integritySchema = z.strictObject({
       z.strictObject({
         path: z.string().min(1).max(pluginPackageLimits.maxPathBytes),
         bytes: z.int().min(0).max(pluginPackageLimits.maxFileBytes),
-        sha256: digestSchema,
+        sha256: sha256Digest,
       }),
     )
     .min(1)

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
+import { sha256Digest } from '../../../shared/schemas.ts';
 import type { PluginServer } from '../../base/releaseSettings.ts';
 import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
-import { digestSchema } from '../base/manifest.ts';
 import type { TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 
@@ -11,7 +11,7 @@ import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 export const signingKeyIdPattern = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 
 const keyId = z.string().regex(signingKeyIdPattern);
-const signingKey = z.strictObject({ publicKeyPem: z.string().min(1).max(8192), publicKeySha256: digestSchema });
+const signingKey = z.strictObject({ publicKeyPem: z.string().min(1).max(8192), publicKeySha256: sha256Digest });
 const trustRootsSchema = z.strictObject({
   schemaVersion: z.literal(1),
   catalogSigningKeys: z.record(keyId, signingKey),

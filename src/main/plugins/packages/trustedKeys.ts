@@ -1,5 +1,5 @@
+import { sha256Digest } from '../../../shared/schemas.ts';
 import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
-import { digestSchema } from '../base/manifest.ts';
 import { FirstPartyRemoteDistributionError } from './catalog.ts';
 import type { TrustedSigningKey, TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
@@ -17,7 +17,7 @@ export function buildTrustedKeyMap(
   const remote = entries.filter(({ delivery }) => delivery === 'remote-optional').map(({ id }) => id);
   return new Map(
     [...keys].map(([keyId, { publicKey, publicKeySha256, allowedPluginIds }]) => {
-      if (!signingKeyIdPattern.test(keyId) || !digestSchema.safeParse(publicKeySha256).success) {
+      if (!signingKeyIdPattern.test(keyId) || !sha256Digest.safeParse(publicKeySha256).success) {
         throw refusal('官方插件签名公钥配置或指纹格式无效');
       }
       const imported = importPinned(publicKey, publicKeySha256);

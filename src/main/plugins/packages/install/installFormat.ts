@@ -1,13 +1,8 @@
 import { z } from 'zod';
+import { sha256Digest } from '../../../../shared/schemas.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { uuidV4Pattern } from '../../base/installedPlugin.ts';
-import {
-  digestSchema,
-  pluginIdSchema,
-  pluginPlatforms,
-  signingKeyIdSchema,
-  versionSchema,
-} from '../../base/manifest.ts';
+import { pluginIdSchema, pluginPlatforms, signingKeyIdSchema, versionSchema } from '../../base/manifest.ts';
 
 /** What an installation writes down about itself, and what it answers. */
 
@@ -49,9 +44,9 @@ export const installRecordSchema = z.strictObject({
   installId,
   pluginId: pluginIdSchema,
   version: versionSchema,
-  packageSha256: digestSchema,
+  packageSha256: sha256Digest,
   signerKeyId: signingKeyIdSchema,
-  signerPublicKeySha256: digestSchema,
+  signerPublicKeySha256: sha256Digest,
   installedAt: moment,
   /** It is held against this application for good, so that an update of the application takes no plugin away. */
   installedFor: z.strictObject({ appVersion: versionSchema, platform: z.enum(pluginPlatforms) }),
