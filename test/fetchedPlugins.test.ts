@@ -153,7 +153,9 @@ test('an agent that is linked is heard again after its plugin was off', async ()
   const page = await pet.window('pet');
   const { settings, press, fetchAndEnable } = await openCenter('Agent Linking');
   await settings.click('Refresh official catalog');
+  await settings.see('Enable this first: Agent Linking');
   await fetchAndEnable('Agent Linking');
+  await settings.miss('Enable this first: Agent Linking');
   await fetchAndEnable('Codex Agent');
   await settings.click('Install integration');
   await settings.see('Pause observing');

@@ -81,6 +81,21 @@ test('a plugin comes, is updated, goes back and goes', async () => {
   expect(files()).toEqual(['plugins']);
 });
 
+test('those who read within one operation share a look at the disk, until something is changed', async () => {
+  const installer = open();
+  const read = async () => (await installer.readInstalledPlugin(codex))?.current.version;
+  await installer.installArchive(one!);
+  await installer.lookOnce(async () => {
+    expect(await read()).toBe('1.0.0');
+    await open().installArchive(two!);
+    expect(await installer.lookOnce(read)).toBe('1.0.0');
+    await installer.installArchive(three!);
+    expect(await read()).toBe('1.2.0');
+    await open().uninstallPlugin(codex, await currentId());
+  });
+  expect(await read()).toBeUndefined();
+});
+
 /** The maker has signed a file that leads out of the folder, and the archive has it under that name. */
 async function packEscape(): Promise<string> {
   const [outside, harmless] = ['payload/../../../../escaped', 'payload/aa/aa/aa/aa/escaped'];

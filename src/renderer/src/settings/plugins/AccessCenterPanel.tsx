@@ -128,6 +128,10 @@ function Cards({ center, overview }: PartProps) {
   const isOut = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
   const managed = (item: PluginCenterItem) =>
     mode === 'overview' && (!item.userControllable || item.userEnabled) ? managementTarget(item) : null;
+  const needsOf = ({ dependencies }: PluginCenterItem) =>
+    overview.items.filter(
+      ({ id, userControllable, userEnabled }) => userControllable && !userEnabled && dependencies.required.includes(id),
+    );
   return (
     <div className="plugins">
       {items.map((item) => {
@@ -137,6 +141,7 @@ function Cards({ center, overview }: PartProps) {
             key={item.id}
             item={item}
             language={language}
+            needs={needsOf(item)}
             notice={notice?.pluginId === item.id ? notice : null}
             changing={item.id === changingPluginId}
             actionsDisabled={isOut || (item.userEnabled && item.disableBlockedByDependents)}

@@ -20,6 +20,8 @@ import {
 interface PluginCardProps {
   item: PluginCenterItem;
   language: Language;
+  /** What has to be on before it can be, and is not. */
+  needs: readonly PluginCenterItem[];
   /** How the last action on it went. */
   notice: PluginNotice | null;
   /** Something is being done to this plugin. */
@@ -32,7 +34,7 @@ interface PluginCardProps {
 
 /** What a plugin is, how it is and what it may do. */
 export function PluginCard(props: PluginCardProps) {
-  const { item, language, notice, onManage } = props;
+  const { item, language, needs, notice, onManage } = props;
   const texts = pluginCenterTexts[language];
   const headingId = useId();
   const focus = useKeptFocus<HTMLElement>();
@@ -55,6 +57,9 @@ export function PluginCard(props: PluginCardProps) {
       <p>{pluginDescriptions[item.id]?.[language] ?? item.id}</p>
       <PluginManagementStatuses label={texts.frameworkState} items={statesOf(item, language)} />
       <Controls {...props} />
+      {!item.userEnabled && needs.length > 0 && (
+        <p className="soft small">{texts.needsFirst(needs.map(({ displayName }) => displayName[language]))}</p>
+      )}
       <Details item={item} language={language} />
       <p className="plugin-foot soft small">
         <span>

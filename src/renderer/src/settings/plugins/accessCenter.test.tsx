@@ -48,6 +48,7 @@ test('a card offers what can be done with its plugin now', () => {
       <PluginCard
         item={{ ...archive, ...item }}
         language="en"
+        needs={[]}
         notice={null}
         changing={more.changing ?? false}
         actionsDisabled={more.changing ?? false}
@@ -116,6 +117,7 @@ test('the user hears how each action went, and why nothing came of it', async ()
     ['null failed: This plugin is handling an install', center.retryHost, 'OPERATION_IN_PROGRESS'],
     ['null failed: Plugin framework validation failed', center.retryHost, 'HOST_RETRY_FAILED'],
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'DISTRIBUTION_UNAVAILABLE'],
+    ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'DISTRIBUTION_FAILED'],
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'thrown'],
   ];
   for (const [heard, act, errorCode] of cases) expect(await hear(act, errorCode)).toContain(heard);

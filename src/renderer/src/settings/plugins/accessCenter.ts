@@ -136,7 +136,8 @@ export class AccessCenter extends Live<AccessCenterState> {
   readonly refreshCatalog = (): Promise<void> =>
     this.#run(null, this.#plugins.refreshCatalog, {
       done: say('catalogRefreshed'),
-      refused: pluginActionErrorText,
+      refused: (errorCode) =>
+        errorCode === 'DISTRIBUTION_FAILED' ? 'catalogUnavailable' : pluginActionErrorText(errorCode),
       failed: 'catalogUnavailable',
     });
 
