@@ -1,9 +1,7 @@
 import { join, resolve } from 'node:path';
 import type { OutsideTools, ToolStart } from '../base/outsideTools.ts';
-import { statusOf } from '../base/realFile.ts';
+import { readRealFile, statusOf } from '../base/realFile.ts';
 import type { ApplicationDiscovery } from './adapter.ts';
-import { readBundleShortVersion } from './bundleVersion.ts';
-import { openBundle } from './openBundle.ts';
 
 interface Product {
   appPath: string;
@@ -71,4 +69,24 @@ export class BundledApplication {
           compatible: this.#isCompatible(version),
         };
   }
+}
+
+/** The version of an application on macOS. None for anything else that lies there. */
+export function readBundleShortVersion(appPath: string): string | null {
+  try {
+    const text = readRealFile(join(appPath, 'Contents/Info.plist'), 1_048_576)?.toString('utf8') ?? '';
+    return /<key>CFBundleShortVersionString<\/key>\s*<string>([^<]{1,80})<\/string>/.exec(text)?.[1] ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Opens an application of macOS as a double click would. Elsewhere, one that stands in for it. */
+export async function openBundle(
+  { platform, tools }: { platform: NodeJS.Platform; tools: Pick<OutsideTools, 'launch'> },
+  { appPath, executablePath }: { appPath: string; executablePath: string },
+  start?: ToolStart,
+): Promise<void> {
+  if (platform === 'darwin') await tools.launch('/usr/bin/open', ['-a', appPath], start);
+  else await tools.launch(executablePath, [], start);
 }

@@ -5,7 +5,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
-import { readBundleShortVersion } from './bundleVersion.ts';
+import { readBundleShortVersion } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 

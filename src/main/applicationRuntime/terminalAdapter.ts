@@ -5,7 +5,7 @@ import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
-import { readBundleShortVersion } from './bundleVersion.ts';
+import { readBundleShortVersion } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 import {

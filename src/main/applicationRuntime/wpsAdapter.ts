@@ -3,8 +3,8 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { openBundle } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
-import { openBundle } from './openBundle.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
 import {
   assertWpsComponentDigests,

@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { basename, join } from 'node:path';
 import { statusOf } from '../../base/realFile.ts';
-import { readBundleShortVersion } from '../bundleVersion.ts';
+import { readBundleShortVersion } from '../bundledApplication.ts';
 
 const bundles = {
   'Google Chrome.app': { id: 'chrome', name: 'Google Chrome', label: 'Chrome', folder: 'Google/Chrome' },

@@ -1,7 +1,7 @@
 import { type FamilyName, families, named } from '../../ports/families.ts';
-import { PluginCapabilityError } from '../base/capabilityError.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 import { PluginOperationTracker } from '../base/operationTracker.ts';
+import { PluginCapabilityError } from '../base/pluginError.ts';
 import { type FamilyAdapter, type FamilyRequest, familyCapability } from './familyRequests.ts';
 import { type PlainAdapters, plainCapabilities } from './plainCapabilities.ts';
 import { type FileMode, type HostTargetRights, PluginRights } from './pluginRights.ts';

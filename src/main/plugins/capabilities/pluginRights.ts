@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { PluginPermission } from '../../../shared/plugins.ts';
 import { type FamilyName, families, familyOf, named } from '../../ports/families.ts';
-import { type PluginCapabilityCode, PluginCapabilityError } from '../base/capabilityError.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
 import type { PluginManifest } from '../base/manifest.ts';
+import { type PluginCapabilityCode, PluginCapabilityError } from '../base/pluginError.ts';
 
 /** What a plugin may do with one service of the host. */
 export type HostTargetRight = 'writeConfiguration' | 'launchProcess' | `control${Capitalize<FamilyName>}`;

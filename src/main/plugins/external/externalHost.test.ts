@@ -8,7 +8,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
 import type { UtilityProcess } from '../../../shell/desktop.ts';
 import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
-import { PluginCapabilityError } from '../base/capabilityError.ts';
+import { PluginCapabilityError } from '../base/pluginError.ts';
 import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
 import { type ExamplePackage, examplePackage, exampleUi, pluginId } from './examplePackage.ts';
 import { ExternalPluginHost, type ExternalPluginHostFailure } from './externalHost.ts';

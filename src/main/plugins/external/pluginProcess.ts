@@ -3,8 +3,8 @@ import type { Clock } from '../../../shared/clock.ts';
 import { type Off, together } from '../../../shared/emitter.ts';
 import type { UtilityProcess } from '../../../shell/desktop.ts';
 import { CodedError } from '../../base/codedError.ts';
-import { PluginCapabilityError } from '../base/capabilityError.ts';
 import { toBoundedJson } from '../base/plainJson.ts';
+import { PluginCapabilityError } from '../base/pluginError.ts';
 import {
   type CapabilityMethod,
   capabilityMethods,
