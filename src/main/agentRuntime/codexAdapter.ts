@@ -1,7 +1,7 @@
 import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
 import type { AgentConnectionResult, AgentRuntimeAdapter } from './adapter.ts';
 import { CodexPlugin, type CodexPluginGiven, type RunCodex } from './codexPlugin.ts';
-import { type Machine, type ResolveCommand, runtimeCommandEnvironment } from './commandLookup.ts';
+import { askCommand, type Machine, type ResolveCommand, versionText } from './commandLookup.ts';
 
 const limits = { timeLimitMs: 15_000, outputLimitBytes: 1_048_576 };
 const versionTimeLimitMs = 5000;
@@ -55,14 +55,12 @@ export class CodexAdapter implements AgentRuntimeAdapter {
   }
 
   #run(command: string, words: readonly string[], timeLimitMs = limits.timeLimitMs): Promise<string> {
-    const { tools, machine } = this.#given;
-    const environment = { PATH: runtimeCommandEnvironment(command, machine).PATH };
-    return tools.run(command, words, { ...limits, timeLimitMs, environment });
+    return askCommand(this.#given, command, words, { ...limits, timeLimitMs });
   }
 
   async #readVersion(command: string): Promise<string | null> {
     try {
-      return (await this.#run(command, ['--version'], versionTimeLimitMs)).trim().slice(0, 80) || null;
+      return versionText(await this.#run(command, ['--version'], versionTimeLimitMs));
     } catch (error) {
       if (error instanceof ToolError && error.code === 'ENOENT') throw error;
       return null;

@@ -1,5 +1,6 @@
 import { accessSync, constants, readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
+import type { OutsideTools, ToolRun } from '../base/outsideTools.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 
 /** The machine on which commands are looked for. */
@@ -105,6 +106,20 @@ export function runtimeCommandEnvironment(command: string, machine: Machine): Re
   const kept = folders.filter((folder): folder is string => Boolean(folder));
   return { ...Object.fromEntries(withoutPath), PATH: unique(kept).join(delimiter) };
 }
+
+/** Asks one of these tools, with all that it needs on its search path. */
+export function askCommand(
+  { tools, machine }: { tools: Pick<OutsideTools, 'run'>; machine: Machine },
+  command: string,
+  words: readonly string[],
+  limits: ToolRun,
+): Promise<string> {
+  const environment = { PATH: runtimeCommandEnvironment(command, machine).PATH };
+  return tools.run(command, words, { ...limits, environment });
+}
+
+/** What a tool says of its version. Longer ones are cut, since it is only shown. None for an empty answer. */
+export const versionText = (output: string): string | null => output.trim().slice(0, 80) || null;
 
 /** Windows calls it "Path". */
 function searchPath(environment: Environment): string {

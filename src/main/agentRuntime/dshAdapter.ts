@@ -2,12 +2,12 @@ import { lstatSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { type DshWebPetId, dshPluginName, isDshWebPetId, legacyDshPluginName } from '../../shared/dshBridge.ts';
 import { asRecord } from '../../shared/json.ts';
-import type { OutsideTools } from '../base/outsideTools.ts';
+import type { OutsideTools, ToolRun } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type AgentConnectionResult, type AgentRuntimeAdapter, agentRuntimeError } from './adapter.ts';
-import { type Machine, type ResolveCommand, runtimeCommandEnvironment } from './commandLookup.ts';
+import { askCommand, type Machine, type ResolveCommand, versionText } from './commandLookup.ts';
 import { isPnpmMissingError } from './discovery/probes.ts';
 import {
   checkDshPluginBundle,
@@ -101,7 +101,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
   async #connect(prepare: (command: string) => Promise<void>): Promise<AgentConnectionResult> {
     const { stops } = this.#heartbeat;
     const command = this.#given.resolveCommand('dsh');
-    const version = (await this.#run(command, ['--version'], limits.version)).trim().slice(0, 80) || null;
+    const version = versionText(await this.#run(command, ['--version'], limits.version));
     await prepare(command);
     const connected = await this.#heartbeat.exchange();
     // Paused meanwhile, it stays so.
@@ -189,9 +189,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
     }
   }
 
-  #run(command: string, words: readonly string[], given: { timeLimitMs: number; outputLimitBytes: number }) {
-    const { tools, machine } = this.#given;
-    const environment = { PATH: runtimeCommandEnvironment(command, machine).PATH };
-    return tools.run(command, words, { ...given, environment });
+  #run(command: string, words: readonly string[], limits: ToolRun): Promise<string> {
+    return askCommand(this.#given, command, words, limits);
   }
 }

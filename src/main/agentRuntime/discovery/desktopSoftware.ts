@@ -2,13 +2,10 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { OutsideTools } from '../../base/outsideTools.ts';
 import type { SoftwareProbe } from '../adapter.ts';
-import { localAppData, type Machine } from '../commandLookup.ts';
+import { localAppData, type Machine, versionText } from '../commandLookup.ts';
 import { missingSoftwareProbe } from './scanner.ts';
 
 const plistLimits = { timeLimitMs: 2000, outputLimitBytes: 16_384 };
-
-/** Longer ones are cut: the version is only shown. None for an empty answer. */
-export const versionText = (output: string): string | null => output.trim().slice(0, 80) || null;
 
 /** macOS keeps the version of an application in its bundle. */
 export async function readAppBundleVersion(tools: Pick<OutsideTools, 'run'>, plist: string): Promise<string | null> {

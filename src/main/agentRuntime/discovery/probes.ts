@@ -3,20 +3,15 @@ import type { Clock } from '../../../shared/clock.ts';
 import { type OutsideTools, ToolError } from '../../base/outsideTools.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import {
+  askCommand,
   type CommandName,
   codexAppRoots,
   type Machine,
   type ResolveCommand,
-  runtimeCommandEnvironment,
+  versionText,
 } from '../commandLookup.ts';
 import { probeDshWebPort } from '../dshWeb.ts';
-import {
-  probeDesktopSoftware,
-  qwenWorkPaths,
-  readAppBundleVersion,
-  versionText,
-  workBuddyInstallPaths,
-} from './desktopSoftware.ts';
+import { probeDesktopSoftware, qwenWorkPaths, readAppBundleVersion, workBuddyInstallPaths } from './desktopSoftware.ts';
 import { parseCodexPluginList, parseDshPluginList } from './pluginLists.ts';
 import { listProcessCommands } from './processes.ts';
 import { RememberedAnswers } from './rememberedAnswers.ts';
@@ -41,7 +36,7 @@ export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { 
   const { platform } = machine;
   const answers = new RememberedAnswers(clock);
   const ask = (command: string, words: readonly string[], limits: typeof listLimits) =>
-    tools.run(command, words, { ...limits, environment: { PATH: runtimeCommandEnvironment(command, machine).PATH } });
+    askCommand(given, command, words, limits);
 
   const qwenWork = qwenWorkPaths(machine);
   const workBuddy = workBuddyInstallPaths(machine);
