@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { keysIn, settingsWith } from '../scripts/packing/keys.ts';
 import { Site } from '../scripts/packing/site.ts';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';
+import type { AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import type { PluginCenterOverview } from '../src/shared/plugins.ts';
 import type { FakePluginSite } from './fakes/pluginSite.ts';
 import { startFakeProvider } from './fakes/provider.ts';
@@ -164,7 +165,8 @@ test('an agent that is linked is heard again after its plugin was off', async ()
   await press('Disable', 'Codex Agent', 'disabled');
   await settings.miss('Pause observing');
   await press('Enable', 'Codex Agent', 'enabled');
-  await settings.see('Pause observing');
+  const { runtimes } = await settings.evaluate<AgentRuntimeOverview>('api.getAgentRuntimeOverview()');
+  expect(runtimes.codex.errorCode).toBeNull();
   await work(pet, codex, 'Where is the treasure?');
   await page.see('This round is done. Come take a look.');
 });
