@@ -1,3 +1,4 @@
+import './models.css';
 import { useState } from 'react';
 import { UiIcon } from '../../kit/UiIcon.tsx';
 import { Section } from '../Section.tsx';

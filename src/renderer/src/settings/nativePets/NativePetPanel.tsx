@@ -1,3 +1,4 @@
+import './nativePets.css';
 import { characterOfNativePet } from '../../../../shared/nativePets.ts';
 import type { NativePetInstallState } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';

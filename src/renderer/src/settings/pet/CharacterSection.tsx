@@ -1,3 +1,4 @@
+import './characters.css';
 import { useId, useState } from 'react';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ProductAvatar } from '../../kit/ProductAvatar.tsx';

@@ -1,3 +1,4 @@
+import './pluginCenter.css';
 import { useId, useMemo } from 'react';
 import type { PluginCenterItem, PluginCenterOverview } from '../../../../shared/plugins.ts';
 import { Button } from '../../kit/Button.tsx';

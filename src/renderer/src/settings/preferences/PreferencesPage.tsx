@@ -1,3 +1,4 @@
+import './preferences.css';
 import { defaultArchiveFolderName } from '../../../../shared/values.ts';
 import { useLanguage } from '../../kit/language.tsx';
 import { Choice } from '../Choice.tsx';

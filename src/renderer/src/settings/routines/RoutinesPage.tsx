@@ -1,3 +1,4 @@
+import './routines.css';
 import { useState } from 'react';
 import { routineSceneFor } from '../../../../shared/i18n/proactive.ts';
 import { clockTimeOf, proactiveMoments, proactiveMomentWindows } from '../../../../shared/proactive.ts';

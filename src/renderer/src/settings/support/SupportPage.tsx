@@ -1,3 +1,4 @@
+import './support.css';
 import type { ReactNode } from 'react';
 import { contacts } from '../../../../shared/support.ts';
 import { Button } from '../../kit/Button.tsx';

@@ -1,3 +1,4 @@
+import './wechat.css';
 import { systemClock } from '../../../../shared/clock.ts';
 import { wechatConsentVersion } from '../../../../shared/values.ts';
 import type { WechatExperimentStatus } from '../../../../shared/wechat.ts';
