@@ -1,13 +1,12 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
 import type { UtilityProcess } from '../../../shell/desktop.ts';
 import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { PluginCapabilityError } from '../base/pluginError.ts';
 import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
 import { type ExamplePackage, examplePackage, exampleUi, pluginId } from './examplePackage.ts';
@@ -15,13 +14,12 @@ import { ExternalPluginHost, type ExternalPluginHostFailure } from './externalHo
 import { capabilityMethods } from './hostProtocol.ts';
 import { ExternalPluginProcessSpawner } from './processSpawner.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'plugin-process-'));
+const folder = temporaryFolder({ until: afterAll });
 const hostEntryPath = join(folder, 'host.mjs');
 beforeAll(() => build({ ...pluginProgram, outfile: hostEntryPath }));
 
 const hosts: ExternalPluginHost[] = [];
 afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
-afterAll(() => rmSync(folder, { recursive: true }));
 
 /** A plugin with the application around it: `told` is what it asked for. */
 function hostOf(main: string | Uint8Array, options: Omit<ExamplePackage, 'main'> & { timeoutMs?: number } = {}) {

@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { Emitter } from '../../../shared/emitter.ts';
 import type { UtilityProcess, UtilityProcessEvents } from '../../../shell/desktop.ts';
 import type { Disk } from '../../base/disk.ts';
 import { hastyDisk } from '../../base/mortalDisk.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { requireDistributionEntry } from '../base/distribution.ts';
 import type { InstalledPluginSnapshot } from '../base/installedPlugin.ts';
 import { PluginStorageManager } from '../base/storage.ts';
@@ -52,7 +52,7 @@ let processes: ObedientProcess[];
 let behaviour: Partial<Pick<ObedientProcess, 'refuses' | 'diesAt' | 'answersLast'>>;
 let broker: SupervisedBroker;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'lifecycle-'));
+  folder = temporaryFolder();
   clock = new ManualClock(Date.UTC(2027, 0, 1));
   disk = hastyDisk;
   installed = examplePackage(folder, { files: { 'ui.json': exampleUi } });
@@ -60,7 +60,6 @@ beforeEach(() => {
   behaviour = {};
   broker = brokerCalled('first');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 const asked: string[] = [];
 const brokerCalled = (name: string): SupervisedBroker => {
