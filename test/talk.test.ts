@@ -70,11 +70,17 @@ test('whoever types to the pet is answered word by word, can stop it, and goes o
   await page.see('好呀！');
   expect(lastWords(provider)).toBe('你好，绒绒团');
 
+  // The field has folded under the hands of somebody who writes on.
+  await page.see({ css: '.dock-launcher' });
+  await pet.hand.type('And you?');
+  await pet.hand.key('Return');
+  await until('all of it to be heard', () => lastWords(provider) === 'And you?');
+
   // An input method puts a word together; the Return that ends it sends nothing yet.
   await openComposer(pet);
   await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
   await until('the word to stand there', () => page.evaluate(`document.querySelector('.dock input').value === '你'`));
-  expect(provider.requests).toHaveLength(2);
+  expect(provider.requests).toHaveLength(3);
   await pet.hand.key('Return');
   await until('the word to be sent', () => lastWords(provider) === '你');
 });

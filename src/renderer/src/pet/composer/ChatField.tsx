@@ -52,6 +52,11 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
     if (event.key === 'Escape') composer.close();
   };
 
+  // The field may fold under the hands of somebody who writes on: it comes back, and the letter goes into it.
+  const writeOn = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    if (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey) composer.open();
+  };
+
   if (!isOffered || visual === 'hidden') return null;
   return (
     <div className="dock" data-dock-visual={visual} {...keyboard}>
@@ -62,6 +67,7 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
           title={texts.openComposer}
           aria-label={texts.openComposer}
           onClick={composer.open}
+          onKeyDown={writeOn}
         >
           <UiIcon name="chat" size={17} />
         </button>
@@ -88,6 +94,8 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
               onFocusChange(true);
             }}
             onKeyDown={onKeyDown}
+            // It was about to fold, and is wanted again.
+            onPointerDown={composer.open}
             onCompositionStart={() => composer.setComposing(true)}
             onCompositionEnd={() => composer.setComposing(false)}
             onFocus={() => onFocusChange(true)}
