@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
@@ -164,6 +164,7 @@ export class Pet {
     await mkdir(folder, { recursive: true });
     await this.screen.savePicture(join(folder, 'screen.png'));
     await writeFile(join(folder, 'application.log'), this.#said);
+    await cp(join(this.screen.userData, 'logs'), join(folder, 'logs'), { recursive: true }).catch(() => {});
     // What hangs does not answer.
     const state = await Promise.race([this.#describe().catch(String), sleep(5000, 'no answer')]);
     await writeFile(join(folder, 'state.json'), JSON.stringify(state, null, 2));
@@ -172,12 +173,15 @@ export class Pet {
 
   async #describe(): Promise<unknown> {
     const windows = await this.#call.call('windows', {});
-    const expression = `({ ...document.querySelector('.pet-root')?.dataset, innerWidth, innerHeight })`;
-    const pet = await this.#call.call('evaluate', { window: 'pet', expression });
-    const texts = await Promise.all(
-      windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: 'document.body.innerText' })),
-    );
-    return { windows, pet, texts };
+    const look = `({
+      pet: { ...document.querySelector('.pet-root')?.dataset },
+      size: [innerWidth, innerHeight],
+      url: location.href,
+      text: document.body.innerText,
+      fields: [...document.querySelectorAll('input, textarea')].map(({ value }) => value),
+    })`;
+    const pages = windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: look }).catch(String));
+    return { windows, pages: await Promise.all(pages) };
   }
 
   get #call(): Driver {

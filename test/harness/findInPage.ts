@@ -2,8 +2,11 @@ import type { Rectangle } from '../../src/shell/desktop.ts';
 
 type Wanted = string | { css: string } | { pattern: string; flags: string };
 
-/** Runs inside of a page, so it stands alone: where something is that a user can see and reach, or null. */
-export function findInPage(wanted: Wanted): Rectangle | null {
+/**
+ * Runs inside of a page, so it stands alone: where something is that a user can see and reach, or null.
+ * For a click it must not be greyed out, either.
+ */
+export function findInPage(wanted: Wanted, isForClick: boolean): Rectangle | null {
   const plain = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
   const pattern = typeof wanted === 'object' && 'pattern' in wanted ? new RegExp(wanted.pattern, wanted.flags) : null;
   const fits = (text: string | null | undefined) => (pattern ? pattern.test(plain(text)) : plain(text) === wanted);
@@ -17,6 +20,7 @@ export function findInPage(wanted: Wanted): Rectangle | null {
     // Of several around the same text the innermost counts.
     if (meant.some((other) => other !== element && element.contains(other))) continue;
     if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue;
+    if (isForClick && element.closest(':disabled, [aria-disabled="true"]')) continue;
     element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     const { x, y, width, height } = element.getBoundingClientRect();
     const top = document.elementFromPoint(x + width / 2, y + height / 2);

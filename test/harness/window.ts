@@ -43,11 +43,11 @@ export class AppWindow {
     await until(`${describe(target)} to leave the ${this.role} window`, async () => !(await this.#find(target)));
   }
 
-  /** Puts the pointer on the target, as soon as it rests there and the window takes the mouse. */
+  /** Puts the pointer on the target, as soon as it rests there, can be used, and the window takes the mouse. */
   async pointAt(target: Target): Promise<void> {
-    let before: Rectangle | undefined;
-    const place = await until(`${describe(target)} to stand still`, async () => {
-      const now = await this.see(target);
+    let before: Rectangle | null = null;
+    const place = await until(`${describe(target)} to be ready for a click in the ${this.role} window`, async () => {
+      const now = await this.#find(target, true);
       const rests = JSON.stringify(now) === JSON.stringify(before);
       before = now;
       return rests && now;
@@ -98,9 +98,9 @@ export class AppWindow {
     await writeFile(path, Buffer.from(png, 'base64'));
   }
 
-  async #find(target: Target): Promise<Rectangle | null> {
+  async #find(target: Target, isForClick = false): Promise<Rectangle | null> {
     const wanted = target instanceof RegExp ? { pattern: target.source, flags: target.flags } : target;
-    const found = await this.evaluate<Rectangle | null>(`(${findInPage})(${JSON.stringify(wanted)})`);
+    const found = await this.evaluate<Rectangle | null>(`(${findInPage})(${JSON.stringify(wanted)}, ${isForClick})`);
     if (!found) return null;
     const { x, y } = await this.bounds();
     this.#frame ??= this.#measureFrame();
