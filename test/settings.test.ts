@@ -128,7 +128,13 @@ test('each character keeps the name it was given, and what cannot be stored says
   await settings.fill(name, 'Moss');
   await pet.hand.key('Return');
   await until('the name', async () => (await config()).petName === 'Moss');
+  const page = await pet.window('pet');
+  await page.evaluate(`void new MutationObserver(() => {
+    window.wasAway ||= !document.querySelector('.pet-figure').checkVisibility();
+  }).observe(document.body, { subtree: true, childList: true, attributes: true })`);
   await settings.click('Brindel');
+  await page.see({ css: '.pet-view [data-character-id="brindel"] .pet-figure' });
+  expect(await page.evaluate('window.wasAway')).toBe(false);
   await until('the other name', () => settings.evaluate(`document.querySelector('${name.css}').value === '莓果果'`));
   expect(await config()).toMatchObject({ activeCharacterId: 'brindel', petName: '莓果果' });
   await settings.click('Little Tuftling');

@@ -100,6 +100,7 @@ export function PetApp() {
       <PetFigure
         ref={useJoinedRefs(dropTarget.ref, fileDrop.ref)}
         {...{ pet, characterId, reveal }}
+        isKnown={profile.state.isLoaded}
         liftEnabled={hand.liftEnabled}
         hint={fileDrop.isActive ? texts.desktopArchiveDropHint : null}
         place={characterInsets(place.edge, place.layout, reveal, characterId)}

@@ -3,6 +3,7 @@ import type { Insets, Reveal } from '../../../shared/characterPlace.ts';
 import type { CharacterId } from '../../../shared/values.ts';
 import { usePart } from '../kit/live.ts';
 import { CharacterView } from './character/CharacterView.tsx';
+import { useReadyCharacter } from './character/useReadyCharacter.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
 import { inkOf } from './petLongPressModes/sceneValues.ts';
 import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
@@ -10,6 +11,8 @@ import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
 interface PetFigureProps {
   pet: PetInteractions;
   characterId: CharacterId;
+  /** Which character it is was not only guessed. */
+  isKnown: boolean;
   place: Insets;
   reveal: Reveal;
   /** Whoever holds it long enough lifts it. */
@@ -40,7 +43,8 @@ const reports: Partial<ComponentProps<typeof CharacterView>> = {
 };
 
 /** The character in its own window, with everything that is done to it there. */
-export function PetFigure({ pet, characterId, place, reveal, liftEnabled, hint, life, ...element }: PetFigureProps) {
+export function PetFigure(props: PetFigureProps) {
+  const { pet, characterId, isKnown, place, reveal, liftEnabled, hint, life, ...element } = props;
   const dragging = usePart(pet, (state) => state.dragging);
   const gesturePhase = usePart(pet, (state) => state.gesturePhase);
   const dragLean = usePart(pet, (state) => state.dragLean);
@@ -48,6 +52,7 @@ export function PetFigure({ pet, characterId, place, reveal, liftEnabled, hint, 
   const tossVisual = usePart(pet, (state) => state.tossVisual);
   const shake = usePart(pet, (state) => state.shake);
   const isCarried = usePart(pet, (state) => state.gesturePhase === 'lifted' && state.longPressMode === 'toss');
+  const { shown, hasCome } = useReadyCharacter(characterId, isKnown);
   const scene = usePart(pet, (state) => (state.scene?.isLocal ? state.scene : null));
   return (
     <div
@@ -63,12 +68,12 @@ export function PetFigure({ pet, characterId, place, reveal, liftEnabled, hint, 
         lifted={isCarried}
         tossPhase={tossVisual.phase}
       />
-      <div className="pet-view">
+      <div className="pet-view" style={hasCome ? undefined : { visibility: 'hidden' }}>
         <Character
-          key={characterId}
+          key={shown.characterId}
           {...life}
           {...reports}
-          characterId={characterId}
+          {...shown}
           dragging={dragging}
           dragLean={dragLean}
           manipulationLifted={isCarried}

@@ -27,6 +27,8 @@ import { usePetBehavior } from './usePetBehavior.ts';
 
 interface CharacterViewProps {
   characterId?: CharacterId;
+  /** Its picture has been loaded before, and can be seen at once. */
+  isPictured?: boolean;
   /** How the conversation stands. */
   status: PetStatus;
   dragging?: boolean;
@@ -64,7 +66,7 @@ export function CharacterView(props: CharacterViewProps) {
   const { shake = calmShake, tapNonce = 0, reactionRequest = null } = props;
   const { onReactionFinish = nothing, onReactionError = nothing, onReady = nothing, onError = nothing } = props;
   const view = useRef<HTMLDivElement>(null);
-  const [art, setArt] = useState<'loading' | 'ready' | 'failed'>('loading');
+  const [art, setArt] = useState<'loading' | 'ready' | 'failed'>(props.isPictured ? 'ready' : 'loading');
   const [isReacting, setReacting] = useState(false);
   const [isStirring, setStirring] = useState(false);
 
