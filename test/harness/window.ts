@@ -40,20 +40,28 @@ export class AppWindow {
 
   /** Waits until nothing like it can be seen any more. */
   async miss(target: Target): Promise<void> {
-    await until(`${describe(target)} to leave the ${this.role} window`, async () => !(await this.#find(target)));
+    await until(
+      `${describe(target)} to leave the ${this.role} window`,
+      async () => (await this.#find(target)) === null,
+    );
   }
 
-  /** Puts the pointer on the target, as soon as it rests there, can be used, and the window takes the mouse. */
+  /** Puts the pointer on the target, and waits until it rests there, can be used, and the window takes the mouse. */
   async pointAt(target: Target): Promise<void> {
-    let before: Rectangle | null = null;
-    const place = await until(`${describe(target)} to be ready for a click in the ${this.role} window`, async () => {
-      const now = await this.#find(target, true);
-      const rests = JSON.stringify(now) === JSON.stringify(before);
+    let before = '';
+    let pointed = '';
+    await until(`${describe(target)} to be ready for a click in the ${this.role} window`, async () => {
+      const place = await this.#find(target, true);
+      const now = JSON.stringify(place);
+      if (place && now === pointed) return this.takesMouse();
+      // It may go on while the hand is on its way.
+      if (place && now === before) {
+        await this.#hand.move(middle(place));
+        pointed = now;
+      }
       before = now;
-      return rests && now;
+      return false;
     });
-    await this.#hand.move(middle(place));
-    await until(`the ${this.role} window to take the mouse`, () => this.takesMouse());
   }
 
   /** The application may want clicks for longer than the desktop has sent them here. */
@@ -98,11 +106,15 @@ export class AppWindow {
     await writeFile(path, Buffer.from(png, 'base64'));
   }
 
-  async #find(target: Target, isForClick = false): Promise<Rectangle | null> {
+  /** Where it is on the screen. Undefined while the window changes its size: its page still has places of before. */
+  async #find(target: Target, isForClick = false): Promise<Rectangle | null | undefined> {
     const wanted = target instanceof RegExp ? { pattern: target.source, flags: target.flags } : target;
-    const found = await this.evaluate<Rectangle | null>(`(${findInPage})(${JSON.stringify(wanted)}, ${isForClick})`);
+    const { found, size } = await this.evaluate<{ found: Rectangle | null; size: [number, number] }>(
+      `({ found: (${findInPage})(${JSON.stringify(wanted)}, ${isForClick}), size: [innerWidth, innerHeight] })`,
+    );
     if (!found) return null;
-    const { x, y } = await this.bounds();
+    const { x, y, width, height } = await this.bounds();
+    if (!framedRoles.includes(this.role) && (size[0] !== width || size[1] !== height)) return undefined;
     this.#frame ??= this.#measureFrame();
     const frame = await this.#frame;
     return { ...found, x: found.x + x + frame.x, y: found.y + y + frame.y };
@@ -111,13 +123,25 @@ export class AppWindow {
   /** Only the pointer knows where on the screen the page of a framed window begins. */
   async #measureFrame(): Promise<Point> {
     if (!framedRoles.includes(this.role)) return { x: 0, y: 0 };
-    const { x, y, width, height } = await this.bounds();
-    const origin = this.evaluate<Point>(
+    let heard: Point | undefined;
+    void this.evaluate<Point>(
       `new Promise((tell) => addEventListener('mousemove', ({ screenX, screenY, clientX, clientY }) =>
         tell({ x: screenX - clientX, y: screenY - clientY }), { once: true }))`,
+    ).then(
+      (origin) => {
+        heard = origin;
+      },
+      () => {},
     );
-    for (const part of [0.4, 0.6]) await this.#hand.move({ x: x + width * part, y: y + height / 2 });
-    const page = await origin;
+    let part = 0.4;
+    // A busy page listens only after a while.
+    const page = await until(`the ${this.role} window to feel the pointer`, async () => {
+      const { x, y, width, height } = await this.bounds();
+      part = 1 - part;
+      await this.#hand.move({ x: x + width * part, y: y + height / 2 });
+      return heard;
+    });
+    const { x, y } = await this.bounds();
     return { x: page.x - x, y: page.y - y };
   }
 }
