@@ -79,9 +79,9 @@ export function fillShellTemplate(
   return script;
 }
 
-/** What the user's own folders are called is no offence. */
+/** What the user's own folders are called is no offence, and neither is how an id happens to end. */
 export function assertShellPrivacyBoundary(script: string, { kind, outbox }: HookContent): void {
-  const text = script.replaceAll(quoteFor(kind)(outbox), '');
+  const text = script.replaceAll(quoteFor(kind)(outbox), '').replaceAll(/[0-9a-f]{32}/g, '');
   const token = forbiddenTokens.find((token) => text.includes(token));
   if (token) throw new Error(`Shell integration privacy boundary contains forbidden token: ${token}`);
   if (!text.includes('VANTREL_PAL_COMMAND_TEXT_IS_IGNORED')) {

@@ -258,6 +258,11 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
     zsh.setResourcePath(join(home, 'templates'));
     await expect(zsh.invoke('install')).rejects.toThrow(refusal);
   }
+  // One id in 256 ends like the name of a command.
+  write('templates/zsh.zsh.template', 'VANTREL_PAL_COMMAND_TEXT_IS_IGNORED __VANTREL_INSTALLATION_ID__ now');
+  write('.vantrel-pal/shell-integration-v1/installation-id', `${'a'.repeat(30)}fc\n`);
+  await zsh.invoke('install');
+  await zsh.invoke('uninstall');
   expect(() => zsh.setResourcePath('templates')).toThrow('must be absolute');
   expect(await zsh.invoke('probe')).toMatchObject({ integration: 'not_installed' });
   await expect(zsh.invoke('open')).rejects.toThrow('No terminal was found');
