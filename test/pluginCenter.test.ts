@@ -56,6 +56,11 @@ test('chat that is off is gone from every window and reminders still come; on ag
   await settings.miss('Create reminder');
   time.pass(31 * 60_000);
   await page.see('Water the plants');
+  await settings.click('Plugin Center');
+  await settings.click('Built-in Features');
+  await turn(settings, 'off', 'Personal Reminders');
+  await page.miss('Water the plants');
+  await turn(settings, 'on', 'Personal Reminders');
   await page.click('Done');
 
   // The tray still offers it, and leads to where it can be had.

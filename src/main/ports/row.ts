@@ -86,6 +86,8 @@ export interface Operation<Signature extends Method = Method> extends PluginColu
    * it they hear whether the feature can be reached.
    */
   readonly hears?: z.ZodType;
+  /** What they hear when the plugin goes or comes. */
+  readonly whenSwitched?: unknown;
 }
 
 type Input<Call extends RequestChannel> = ArgumentsOf<Channels[Call]>[0];
@@ -123,12 +125,13 @@ export const own = <Signature extends Method>(
   columns: Pick<Operation<Signature>, 'missing'> & Answered<Awaited<ReturnType<Signature>>> = {},
 ): Operation<Signature> => columns;
 
-/** Adds a listener. The pages hear the same through a push. */
+/** Adds a listener. The pages hear the same through a push, and `whenSwitched` as soon as the plugin goes or comes. */
 export const reports = <Name extends PushChannel>(
   push: Name,
   hears?: z.ZodType<PayloadOf<Channels[Name]>>,
+  whenSwitched?: PayloadOf<Channels[Name]>,
 ): Operation<(listener: (payload: PayloadOf<Channels[Name]>) => void) => Off> => ({
   push,
   missing: () => {},
-  ...(hears && { hears }),
+  ...(hears && { hears, whenSwitched }),
 });

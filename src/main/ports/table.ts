@@ -332,7 +332,11 @@ export const operations = {
       refusal: '提醒通知预览设置无效',
     }),
     subscribeReminderEvents: reports('reminders:event', reminderEvent),
-    subscribeDeliveryEvents: reports('reminders:deliveryEvent', reminderDeliveryEvent),
+    // What is due leaves the pet with the plugin, and comes back with it.
+    subscribeDeliveryEvents: reports('reminders:deliveryEvent', reminderDeliveryEvent, {
+      revision: 1,
+      type: 'queue-changed',
+    }),
   },
 
   wechat: {

@@ -19,20 +19,20 @@ export class FeatureBridge<Name extends PluginFeatureName> implements Answering<
     this.feature = feature;
     this.#name = name;
     this.#rows = operations[name];
-    const aboutPlugin: string[] = [];
+    const aboutPlugin: [operation: string, row: Operation][] = [];
     for (const [operation, row] of Object.entries(this.#rows)) {
       if (row.push) {
         this.#always[operation] = (listener: (news: unknown) => void) =>
           // A copy for each, so that no listener can change what the next one hears.
           this.#news.on(operation, (news) => listener(structuredClone(news)));
-        if (!row.hears) aboutPlugin.push(operation);
+        if (!row.hears || row.whenSwitched) aboutPlugin.push([operation, row]);
       } else if (row.always) {
         this.#always[operation] = (...given) =>
           (feature.answers as Record<string, Method> | undefined)?.[operation]?.(...given);
       }
     }
     this.#slot = new ProviderSlot((isAttached) => {
-      for (const operation of aboutPlugin) this.#news.emit(operation, isAttached);
+      for (const [operation, row] of aboutPlugin) this.#news.emit(operation, row.whenSwitched ?? isAttached);
     });
   }
 

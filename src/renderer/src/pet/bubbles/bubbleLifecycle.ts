@@ -39,7 +39,7 @@ const rememberedKeys = 64;
 export type BubbleEvent =
   | { type: 'show'; presentation: BubblePresentation; now: number }
   | { type: 'pause' | 'resume' | 'expand-compact'; now: number }
-  | { type: 'dismiss-active' | 'fold-active' | 'dismiss-compact' };
+  | { type: 'dismiss-active' | 'withdraw-active' | 'fold-active' | 'dismiss-compact' };
 
 export function bubbleLifecycleReducer(state: BubbleLifecycleState, event: BubbleEvent): BubbleLifecycleState {
   switch (event.type) {
@@ -53,6 +53,8 @@ export function bubbleLifecycleReducer(state: BubbleLifecycleState, event: Bubbl
       return expandCompact(state, event.now);
     case 'dismiss-active':
       return closeActive(state);
+    case 'withdraw-active':
+      return restoreUpdate({ ...state, active: null });
     case 'fold-active':
       return foldActive(state);
     case 'dismiss-compact':

@@ -44,6 +44,9 @@ export class BubbleLifecycle extends Live<BubbleLifecycleState> {
     this.#apply({ type: 'dismiss-active' });
   };
 
+  /** Nobody has answered it, and it may come back. */
+  readonly withdrawActive = (): void => this.#apply({ type: 'withdraw-active' });
+
   readonly dismissActiveIfSource = (sourceKey: string, reason: DismissReason = 'manual'): void => {
     if (this.shows(sourceKey)) this.dismissActive(reason);
   };

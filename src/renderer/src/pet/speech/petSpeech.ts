@@ -185,7 +185,7 @@ export class PetSpeech {
       const isGone = reminders.state.items.every(
         ({ occurrenceId }) => reminderKey(occurrenceId) !== descriptor.sourceKey,
       );
-      if (isGone) bubbles.dismissActive();
+      if (isGone) bubbles.withdrawActive();
     }
     const { first } = reminders;
     if (!first || conversation.state.status !== 'idle') return;
