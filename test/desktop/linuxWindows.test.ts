@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -7,6 +10,7 @@ import { startVirtualScreen, type VirtualScreen } from '../../scripts/virtualScr
 import type { Desktop, DesktopWindow, Point, Rectangle } from '../../src/shell/desktop.ts';
 import { createLinuxDesktop } from '../../src/shell/linux/index.ts';
 import { Hand } from '../harness/hand.ts';
+import { programsOf } from '../harness/programsOf.ts';
 import { until } from '../harness/until.ts';
 
 const small = { x: 400, y: 300, width: 320, height: 220 };
@@ -109,6 +113,29 @@ test('a window of the upper level lies above one of the lower level, whichever w
     await until('the lower window to go', async () => (await pixelAt({ x: 410, y: 310 })) !== 'ffffff');
   }
   lower.destroy();
+});
+
+test('a page that died on its way can be sent for again', async () => {
+  const asked = Promise.withResolvers<void>();
+  let visits = 0;
+  const server = createServer((_, response) => {
+    visits += 1;
+    if (visits > 1) response.end('<p>Here I am');
+    asked.resolve();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close().closeAllConnections());
+  const others = programsOf({ screen }, /^WebKitWeb/);
+  const bridge = join(import.meta.dirname, 'steadyBridge.js');
+  const late = desktop.windows.create({ role: 'trial', bridge, title: 'Late', ...small });
+  late.page.on('render-process-gone', () => late.page.reload());
+  const loaded = new Promise<void>((resolve) => late.page.on('did-finish-load', () => resolve()));
+  late.page.loadURL(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`).catch(() => {});
+  await asked.promise;
+  const own = programsOf({ screen }, /^WebKitWeb/).filter((program) => !others.includes(program));
+  for (const program of own) process.kill(Number(program), 'SIGKILL');
+  await loaded;
+  late.close();
 });
 
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {

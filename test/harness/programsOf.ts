@@ -2,11 +2,11 @@ import { readdirSync, readFileSync } from 'node:fs';
 import type { Pet } from './application.ts';
 
 /** The programs beside the main process, by their names. */
-export const programsOf = (pet: Pet, name: RegExp): string[] =>
+export const programsOf = ({ screen }: Pick<Pet, 'screen'>, name: RegExp): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {
       const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
-        `VANTREL_USER_DATA_DIR=${pet.screen.userData}`,
+        `VANTREL_USER_DATA_DIR=${screen.userData}`,
       );
       return isOurs && name.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
     } catch {

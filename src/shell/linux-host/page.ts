@@ -33,6 +33,7 @@ export class Page {
   /** The address that the application asked for; it needs no further consent. */
   #wanted = emptyPage;
   #failed = false;
+  #hasCome = false;
   #isFeeling = false;
 
   constructor(view: WebKit2.WebView, content: WebKit2.UserContentManager, events: PageEvents) {
@@ -46,7 +47,9 @@ export class Page {
     view.connect('load-changed', (_, event: number) => {
       if (event === WebKit2.LoadEvent.STARTED) this.#failed = false;
       const url = view.get_uri() ?? emptyPage;
-      if (event === WebKit2.LoadEvent.FINISHED && !this.#failed && url !== emptyPage) events.loaded(url, null);
+      if (event !== WebKit2.LoadEvent.FINISHED || this.#failed || url === emptyPage) return;
+      this.#hasCome = true;
+      events.loaded(url, null);
     });
     view.connect('load-failed', (_, _event: number, url: string, error: GLib.Error) => {
       this.#failed = true;
@@ -88,7 +91,9 @@ export class Page {
   }
 
   reload(): void {
-    this.view.reload();
+    if (this.#hasCome) this.view.reload();
+    // Its process died on the way: there is nothing yet that could be loaded anew.
+    else this.view.load_uri(this.#wanted);
   }
 
   /** What is seen until the page has drawn itself. */
