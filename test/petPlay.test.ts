@@ -96,13 +96,22 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   expect(pet.said).not.toContain('SecurityError');
 });
 
-test('clicks beside the pet fall through, clicks on it do not', async () => {
+test('clicks beside the pet fall through, also when it comes back, and clicks on it do not', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');
   const { x, y, height } = await window.bounds();
+  const beside = { x: x + 12, y: y + height - 8 };
+  const fallThrough = () => until('the clicks to fall through', async () => !(await pet.hand.touchesWindow()));
   await reachFor(pet, window);
-  await pet.hand.move({ x: x + 12, y: y + height - 8 });
-  await until('the clicks to fall through', async () => (await window.report()).clickThrough);
+  await pet.hand.move(beside);
+  await fallThrough();
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to be gone', async () => !(await pet.shows('pet')));
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to be back', () => pet.shows('pet'));
+  // The window manager takes the window in a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await fallThrough();
   await reachFor(pet, window);
   await pet.hand.click();
   await untilAtRest(window);

@@ -94,6 +94,8 @@ test('without reminders and check-ins the pet chats and answers taps, and remind
   expect(provider.requests.at(-1)?.body.messages.at(-1)?.content).toBe(wish);
   await page.click({ css: '.bubble-close' });
   await page.miss('I would love to');
+  // A tap on the pet first puts away the chat field, which folds by itself soon after a text was sent.
+  await page.see(launcher);
   await page.click({ css: '.pet-drag' });
   await page.see({ css: '.bubble' });
 

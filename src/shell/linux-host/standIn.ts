@@ -52,8 +52,8 @@ export class StandIn {
     });
     this.#popup.move(x, y);
     this.#popup.resize(width, height);
-    this.#popup.show();
     this.#popup.input_shape_combine_region(new cairo.Region());
+    this.#popup.show();
   }
 
   /** Settles when the picture is on the screen. */

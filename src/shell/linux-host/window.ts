@@ -103,6 +103,9 @@ export class HostWindow {
       });
     window.connect('map-event', () => {
       events.mapped();
+      // The window manager puts a frame around the window, which would take the clicks that this one lets through.
+      // It learns what the window takes only from changes after that.
+      this.#setInput();
       this.#settle();
     });
     window.connect('notify::is-active', () => events.focused(window.is_active));
@@ -200,11 +203,15 @@ export class HostWindow {
       this.#resizing?.to(this.#state.bounds);
     }
     if (mouse !== undefined) {
-      window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
+      this.#setInput();
       this.page.tell({ forwarding: mouse === 'forwarded' });
     }
     if (this.#state.mouse === 'forwarded' && this.#state.visible) this.#watch.start();
     else this.#watch.stop();
+  }
+
+  #setInput(): void {
+    this.#window.input_shape_combine_region(this.#state.mouse === 'taken' ? null : new cairo.Region());
   }
 
   #end(): void {
