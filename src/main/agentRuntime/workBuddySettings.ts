@@ -2,6 +2,8 @@
 
 import { readFileSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { isPlainRecord } from '../../shared/json.ts';
+import { decodeUtf8 } from '../base/canonicalJson.ts';
 import type { Disk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import { isMissing, statusOf } from '../base/realFile.ts';
@@ -12,29 +14,27 @@ type Hooks = Record<string, unknown[]>;
 /** Also those of another copy of the pet, which keeps its files elsewhere. */
 const ownScript = '/agent-runtime/workbuddy-marketplace/plugins/vantrel-pal/scripts/lifecycle-hook.cjs';
 
-const isObject = (value: unknown): value is Settings =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Numbers stay as they are written, also those that we could not hold. */
 export function parseWorkBuddySettings(bytes: Buffer | undefined): Settings {
   if (!bytes?.length) return {};
-  const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  const text = decodeUtf8(bytes);
   const settings: unknown = JSON.parse(text, (_, value, { source }) =>
     typeof value === 'number' && source ? JSON.rawJSON(source) : value,
   );
-  if (!isObject(settings)) throw new Error('WORKBUDDY_SETTINGS_INVALID');
+  if (!isPlainRecord(settings)) throw new Error('WORKBUDDY_SETTINGS_INVALID');
   return settings;
 }
 
 function hooksOf({ hooks = {} }: Settings): Hooks {
-  if (!isObject(hooks) || !Object.values(hooks).every(Array.isArray)) throw new Error('WORKBUDDY_HOOKS_INVALID');
+  if (!isPlainRecord(hooks) || !Object.values(hooks).every(Array.isArray)) throw new Error('WORKBUDDY_HOOKS_INVALID');
   return hooks as Hooks;
 }
 
-const commandsOf = (entry: unknown): unknown[] => (isObject(entry) && Array.isArray(entry.hooks) ? entry.hooks : []);
+const commandsOf = (entry: unknown): unknown[] =>
+  isPlainRecord(entry) && Array.isArray(entry.hooks) ? entry.hooks : [];
 
 const isOwn = (hook: unknown): boolean =>
-  isObject(hook) && typeof hook.command === 'string' && hook.command.replaceAll('\\', '/').includes(ownScript);
+  isPlainRecord(hook) && typeof hook.command === 'string' && hook.command.replaceAll('\\', '/').includes(ownScript);
 
 export const hasOwnHooks = (settings: Settings): boolean =>
   Object.values(hooksOf(settings)).some((entries) => entries.flatMap(commandsOf).some(isOwn));
@@ -44,7 +44,7 @@ export const runsAt = (settings: Settings, events: readonly string[], command: s
   events.every((event) =>
     (hooksOf(settings)[event] ?? [])
       .flatMap(commandsOf)
-      .some((hook) => isObject(hook) && hook.type === 'command' && hook.command === command),
+      .some((hook) => isPlainRecord(hook) && hook.type === 'command' && hook.command === command),
   );
 
 /** What the user has put beside one of our hooks stays. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { parseJson } from '../../shared/json.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import type { Environment } from '../base/userEnvironment.ts';
@@ -231,11 +232,7 @@ function isMarkerOf(directory: string, text: string): boolean {
     repositoryId: z.literal(blenderRepositoryId),
     directory: z.literal(directory),
   });
-  try {
-    return marker.safeParse(JSON.parse(text)).success;
-  } catch {
-    return false;
-  }
+  return marker.safeParse(parseJson(text)).success;
 }
 
 function isCompatible(version: string): boolean {

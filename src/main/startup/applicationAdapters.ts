@@ -10,14 +10,8 @@ import { TerminalAdapter } from '../applicationRuntime/terminalAdapter.ts';
 import { VscodeAdapter } from '../applicationRuntime/vscodeAdapter.ts';
 import { WpsAdapter } from '../applicationRuntime/wpsAdapter.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
-import { type Environment, userEnvironment } from '../base/userEnvironment.ts';
+import { userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
-
-function pathFrom(switches: Environment, name: string): string | undefined {
-  const path = switches[name] || undefined;
-  if (path && !isAbsolute(path)) throw new Error(`${name} 必须是绝对路径`);
-  return path;
-}
 
 /** What links each application. A test run leaves the home folder alone. */
 export function applicationAdapters(
@@ -29,7 +23,6 @@ export function applicationAdapters(
   const environment = userEnvironment(run.environment, Object.keys(app.scriptModeEnvironment));
   const homeDirectory = isTestRun ? inUserData('agent-runtime-home') : app.getPath('home');
   const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
-  const terminal = process.platform === 'linux' ? findTerminal(environment.PATH ?? '') : undefined;
   const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
   const given = (name: string, refusal: string) => {
     const path = run.testSwitches[name]?.trim() || undefined;
@@ -43,7 +36,7 @@ export function applicationAdapters(
       ...shared,
       resource: resources.packageFor('vscode'),
       integrationDirectory: inUserData('integrations/vscode'),
-      command: pathFrom(run.testSwitches, 'VANTREL_E2E_VSCODE_COMMAND'),
+      command: given('VANTREL_E2E_VSCODE_COMMAND', 'VANTREL_E2E_VSCODE_COMMAND 必须是绝对路径'),
       ...(isTestRun && {
         environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
         userDataDirectory: inUserData('vscode-profile'),
@@ -64,7 +57,10 @@ export function applicationAdapters(
     terminal: new TerminalAdapter({
       ...shared,
       resource: resources.packageFor('terminal'),
-      openCommand: terminal?.command,
+      // Searched for when somebody wants one, since the pet waits for what is done here.
+      get openCommand() {
+        return process.platform === 'linux' ? findTerminal(environment.PATH ?? '')?.command : undefined;
+      },
       ...(isTestRun && {
         shellPath: '/bin/zsh',
         rcPath: join(homeDirectory, '.zshrc'),

@@ -100,6 +100,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
   const complete = Promise.withResolvers<void>();
   if (!distribution) complete.resolve();
   let migration: ReturnType<FetchingPlugins['bringBackPlugins']> | undefined;
+  let hasEnded = false;
 
   return {
     answering,
@@ -150,6 +151,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
       if (!fetching || !distribution) return;
       await service.startFetched();
       complete.resolve();
+      if (hasEnded) return;
       migration = fetching.bringBackPlugins({
         userDataDirectory,
         registry,
@@ -162,6 +164,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
     isComplete: complete.promise,
     settleApplications: () => service.settleApplicationDefaults(),
     end() {
+      hasEnded = true;
       migration?.end();
       distribution?.end();
       return service.shutdown();

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { parseJson } from '../../../shared/json.ts';
 import type { Disk } from '../../base/disk.ts';
 import { statusOf } from '../../base/realFile.ts';
 import type { IntegrationFiles } from '../integrationFiles.ts';
@@ -65,7 +66,7 @@ export function assertBrowserExtensionPackage(folder: string, files: Integration
   const texts = new Map(
     browserExtensionFiles.map((name) => [name, files.readBoundedFile(join(folder, name), fileLimit).toString('utf8')]),
   );
-  const manifest = parsed(texts.get('manifest.json')!);
+  const manifest = parseJson(texts.get('manifest.json')!);
   const { success, data } = ManifestSchema.safeParse(manifest);
   if (!success) throw new Error('Browser extension manifest contract differs');
   refuse(JSON.stringify(manifest), forbiddenPermissions, 'Browser extension has forbidden permission ');
@@ -83,13 +84,4 @@ export function copyBrowserExtension(from: string, to: string, files: Integratio
     disk.write(join(to, name), files.readBoundedFile(join(from, name), fileLimit), 0o600);
   }
   assertBrowserExtensionPackage(to, files);
-}
-
-/** Nothing for what is no JSON. */
-export function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,8 +1,8 @@
 import { accessSync, constants } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { z } from 'zod';
+import { parseJson } from '../../../shared/json.ts';
 import { quotePosixShellArgument } from '../../base/shellQuote.ts';
-import { parsed } from './extensionPackage.ts';
 import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './identity.ts';
 
 const NativeHostManifestSchema = z.object({
@@ -16,7 +16,7 @@ const NativeHostManifestSchema = z.object({
 export type NativeMessagingHostManifest = z.output<typeof NativeHostManifestSchema>;
 
 export function readNativeHostManifest(text: string): NativeMessagingHostManifest {
-  const { success, data } = NativeHostManifestSchema.safeParse(parsed(text));
+  const { success, data } = NativeHostManifestSchema.safeParse(parseJson(text));
   if (!success) throw new Error('Browser native host manifest is invalid');
   return data;
 }

@@ -31,6 +31,8 @@ class Machine {
   /** Which step of which plugin fails, and how. */
   readonly troubles = new Map<string, Error>();
   readonly offered = new Map([archive, chat, wechat].map((id) => [id, '0.5.0']));
+  /** What a version may do, where that is not what the application knows. */
+  readonly permissions = new Map<string, PluginManifest['permissions']>();
   readonly heard: string[] = [];
   #running = new Set<string>();
 
@@ -62,8 +64,15 @@ class Machine {
   #snapshotOf(pluginId: string): InstalledPluginSnapshot | null {
     const there = this.installed.get(pluginId);
     if (!there) return null;
-    const current = { pluginId, installId: there.version, version: there.version, signerKeyId: 'k' };
-    return { pluginId, current } as unknown as InstalledPluginSnapshot;
+    const versionOf = (version: string) => ({
+      ...{ pluginId, installId: version, version, signerKeyId: 'k' },
+      manifest: {
+        ...manifestOf(pluginId),
+        permissions: this.permissions.get(version) ?? manifestOf(pluginId).permissions,
+      },
+    });
+    const previous = there.previous ? versionOf(there.previous) : null;
+    return { pluginId, current: versionOf(there.version), previous } as unknown as InstalledPluginSnapshot;
   }
 
   #lifecycleOf(id: string) {
@@ -166,6 +175,10 @@ test('a plugin is fetched, switched on, updated, taken back and removed, and its
   await distribution.update(archive);
   expect(card(archive)).toMatchObject({ installedVersion: '0.6.0', previousVersion: '0.5.0', canRollback: true });
   await expect(distribution.update(archive)).rejects.toMatchObject({ code: 'UPDATE_UNAVAILABLE' });
+  machine.permissions.set('0.5.0', []);
+  await expect(distribution.rollback(archive)).rejects.toMatchObject({ code: 'ROLLBACK_UNAVAILABLE' });
+  expect(card(archive)).toMatchObject({ installedVersion: '0.6.0' });
+  machine.permissions.clear();
   await distribution.rollback(archive);
   expect(card(archive)).toMatchObject({ installedVersion: '0.5.0', state: 'update-available' });
   await expect(distribution.uninstall(archive, true)).rejects.toMatchObject({ code: 'DATA_CLEAR_UNAVAILABLE' });

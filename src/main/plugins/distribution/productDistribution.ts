@@ -3,7 +3,11 @@ import { deepFreeze } from '../../../shared/json.ts';
 import type { DistributionOperation, DistributionOverview, PluginInstallation } from '../../../shared/plugins.ts';
 import type { Log } from '../../base/log.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
-import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
+import {
+  builtinDistributionManifest,
+  computeManifestSecurityProfile,
+  type DistributionEntry,
+} from '../base/distribution.ts';
 import type { InstalledPluginSnapshot, PluginInstallResult, PluginRollbackResult } from '../base/installedPlugin.ts';
 import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';
 import type { PluginManifest } from '../base/manifest.ts';
@@ -212,9 +216,13 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   rollback(pluginId: string): Promise<void> {
     return this.#act(pluginId, 'rollback', async ({ installer }, entry) => {
-      const { previousVersion, currentInstallId } = this.#requireDisabled(pluginId);
+      const { currentInstallId } = this.#requireDisabled(pluginId);
+      const previous = (await installer.readInstalledPlugin(pluginId))?.previous;
+      // What may do other things than this release has reviewed would not start, so the newer version stays.
+      const canReturn =
+        previous && computeManifestSecurityProfile(previous.manifest) === entry.targetManifestSecurityProfileSha256;
       const result =
-        previousVersion && currentInstallId ? await installer.rollbackToPrevious(pluginId, currentInstallId) : null;
+        canReturn && currentInstallId ? await installer.rollbackToPrevious(pluginId, currentInstallId) : null;
       if (!result) throw refusal('ROLLBACK_UNAVAILABLE', '没有可回滚的已验证版本');
       await this.#adopt(entry, result.snapshot);
     });

@@ -1,6 +1,5 @@
 import { isPlainRecord } from '../../../shared/json.ts';
-import { toBoundedJson } from '../base/plainJson.ts';
-import { type CapabilityMethod, maxMessageBytes } from './hostProtocol.ts';
+import type { CapabilityMethod } from './hostProtocol.ts';
 
 type Input = Readonly<Record<string, unknown>>;
 
@@ -56,5 +55,5 @@ export async function dispatchCapabilityRequest(
   if (!isPlainRecord(payload)) throw new Error('payload必须是对象');
   const given = readers[method]?.(payload) ?? [payload];
   const answer = await (scope[method] as (...given: unknown[]) => Promise<unknown>)(...given);
-  return toBoundedJson(answers[method]?.(answer) ?? answer ?? null, maxMessageBytes);
+  return answers[method]?.(answer) ?? answer ?? null;
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { deepFreeze } from '../../../shared/json.ts';
 import { sha256Digest } from '../../../shared/schemas.ts';
 import type { PluginServer } from '../../base/releaseSettings.ts';
-import { builtinDistributionManifest, type DistributionEntry } from '../base/distribution.ts';
+import { remoteOptionalPluginIds } from '../base/builtinManifests.ts';
 import type { TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 
@@ -51,18 +51,15 @@ export function validateProductTrustRoots(
     }
     fingerprints.add(publicKeySha256);
   }
-  const remote = builtinDistributionManifest.filter(isRemoteOptional).map(({ id }) => id);
   const allowed = packageKeys.map(([, { allowedPluginIds }]) => allowedPluginIds.sort());
-  if (!allowed.every((ids) => areDistinctMembers(ids, remote))) {
+  if (!allowed.every((ids) => areDistinctMembers(ids, remoteOptionalPluginIds))) {
     throw new ProductPluginTrustRootsErrorV1('插件包公钥必须只绑定不重复的已审核远程插件 ID');
   }
-  if (packageKeys.length && !remote.every((id) => allowed.flat().includes(id))) {
+  if (packageKeys.length && !remoteOptionalPluginIds.every((id) => allowed.flat().includes(id))) {
     throw new ProductPluginTrustRootsErrorV1('正式插件包公钥没有覆盖完整的已审核远程插件集合');
   }
   return deepFreeze(data);
 }
-
-const isRemoteOptional = ({ delivery }: DistributionEntry) => delivery === 'remote-optional';
 
 const areDistinctMembers = (ids: readonly string[], all: readonly string[]) =>
   new Set(ids).size === ids.length && ids.every((id) => all.includes(id));

@@ -65,7 +65,7 @@ function openPage(stored: Record<string, string> = {}, first: object = {}) {
     onVisibility: listen,
     onInteraction: () => () => {},
   });
-  pet.start();
+  const leave = pet.start();
   const settle = async () => {
     for (let turn = 0; turn < 20; turn++) await Promise.resolve();
     await new Promise((resolve) => setTimeout(resolve));
@@ -79,8 +79,15 @@ function openPage(stored: Record<string, string> = {}, first: object = {}) {
     page.isVisible = false;
     for (const tell of listeners) tell();
   };
-  return { clock, observer, page, pet, settle, pass, feedback, hide };
+  return { clock, observer, page, pet, settle, pass, feedback, hide, leave };
 }
+
+test('a pet that has left the page tells nothing more, also when an answer was still on its way', async () => {
+  const { page, pass, leave } = openPage();
+  leave();
+  await pass(60_000);
+  expect(page.posts).toEqual([]);
+});
 
 test('what the user picks is played here at once and there when the desktop has heard it', async () => {
   const { observer, page, pet, settle, pass, feedback } = openPage();

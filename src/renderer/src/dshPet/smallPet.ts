@@ -78,6 +78,7 @@ export class SmallPet extends Live<SmallPetState> {
   #interactionAt: number;
   #interactions = 0;
   #isAsking = false;
+  #isRunning = false;
   #lastStatus = '';
   #lastSaid = '';
   #saying: Off = () => {};
@@ -106,6 +107,7 @@ export class SmallPet extends Live<SmallPetState> {
 
   start(): Off {
     const { clock, onVisibility, onInteraction } = this.#given;
+    this.#isRunning = true;
     const ends = [
       clock.every(statusIntervalMs, () => void this.#look()),
       onVisibility(() => this.#say()),
@@ -117,6 +119,7 @@ export class SmallPet extends Live<SmallPetState> {
     ];
     void this.#look();
     return () => {
+      this.#isRunning = false;
       for (const end of [...ends, this.#saying, this.#endAnswer, this.#endBusy]) end();
       this.#lastSaid = '';
     };
@@ -261,6 +264,8 @@ export class SmallPet extends Live<SmallPetState> {
 
   #say(): void {
     this.#saying();
+    // An answer that was still on its way when the pet left the page.
+    if (!this.#isRunning) return;
     const { status, hidden } = this.state;
     if (typeof status.uiCapability !== 'string' || status.webPetProtocolVersion !== webPetProtocolVersion) return;
     this.#saying = this.#given.clock.after(presenceIntervalMs, () => this.#say());

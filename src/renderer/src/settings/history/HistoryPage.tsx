@@ -12,7 +12,7 @@ import { describeStorage, type StorageText } from './storageText.ts';
 
 export function HistoryPage() {
   const { state } = useSurfaces()('settings.conversation-center');
-  if (state === 'loading') return null;
+  if (state === 'loading' || state === 'changing') return null;
   return state === 'active' || state === 'unavailable' ? <LocalHistory /> : <ChatOff />;
 }
 

@@ -112,7 +112,7 @@ export class AccessCenter extends Live<AccessCenterState> {
     return () => {};
   }
 
-  readonly select = (mode: PluginCenterMode): void => this.#show({ mode });
+  readonly select = (mode: PluginCenterMode): void => this.#show({ mode, target: null });
 
   readonly manage = (target: ManagementTarget): void => this.#show({ mode: target.mode, target });
 
