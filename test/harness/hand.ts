@@ -65,9 +65,9 @@ export class Hand {
     return this.#do('mouseup', buttons[button]);
   }
 
-  async click(button: Button = 'left'): Promise<void> {
-    await this.press(button);
-    await this.release(button);
+  /** As short as a click is, also on a busy machine: a menu takes a longer one for a choice. */
+  click(button: Button = 'left'): Promise<void> {
+    return this.#do('mousedown', buttons[button], 'sleep', '0.03', 'mouseup', buttons[button]);
   }
 
   async drag(from: Point, to: Point, milliseconds = 300): Promise<void> {
