@@ -12,6 +12,7 @@ import { startFakeProvider } from './fakes/provider.ts';
 import { startCodex, work } from './harness/agentTools.ts';
 import { offerFiles } from './harness/fileDrop.ts';
 import { buildWithKeys } from './harness/keyedBuild.ts';
+import { say } from './harness/livingPet.ts';
 import { Pet, type PetOptions, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
@@ -125,9 +126,7 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   await page.see({ css: '.bubble' });
   await page.click({ css: '.bubble-close' });
   await fetchAndEnable('Conversation Center');
-  await page.click({ css: '.dock-launcher' });
-  await page.fill({ css: '.dock input' }, 'Hello?');
-  await pet.hand.key('Return');
+  await say(pet, page, 'Hello?');
   await page.see('Hello!');
 
   const others = processesOf(pet);

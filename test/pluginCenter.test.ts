@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startFakeProvider } from './fakes/provider.ts';
-import { reachFor, stateOf, untilAtRest } from './harness/livingPet.ts';
+import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
@@ -25,11 +25,6 @@ async function startChatty() {
 }
 
 const launcher = { css: '.dock-launcher' };
-async function say(pet: Pet, page: AppWindow, text: string): Promise<void> {
-  await page.click(launcher);
-  await page.fill({ css: '.dock input' }, text);
-  await pet.hand.key('Return');
-}
 
 test('chat that is off is gone from every window and reminders still come; on again, it is back in the open ones', async () => {
   const { pet, time, provider } = await startChatty();

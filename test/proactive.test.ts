@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { petWindowSizes } from '../src/shared/characterPlace.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
+import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -36,9 +37,7 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   const checkIn = await hear(page);
   expect(checkIn).not.toBe(line);
   await page.see('You can reply if you feel like it.');
-  await page.click({ css: '.dock-launcher' });
-  await page.fill({ css: '.dock input' }, 'Good idea!');
-  await pet.hand.key('Return');
+  await say(pet, page, 'Good idea!');
   await page.see('Hello!');
   expect(JSON.stringify(provider.requests[0]?.body)).toContain(JSON.stringify(checkIn).slice(1, -1));
 });

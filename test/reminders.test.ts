@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { ReminderListItem } from '../src/shared/reminders.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
+import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
 import { startSession } from './harness/session.ts';
@@ -19,13 +20,6 @@ async function startReminding(options: PetOptions = {}) {
     environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url },
   });
   return { pet, time, provider, page: await pet.window('pet') };
-}
-
-async function say(pet: Pet, page: AppWindow, text: string): Promise<void> {
-  if (await page.evaluate(`document.querySelector('.dock-launcher') !== null`))
-    await page.click({ css: '.dock-launcher' });
-  await page.fill({ css: '.dock input' }, text);
-  await pet.hand.key('Return');
 }
 
 async function openReminders(pet: Pet, settings: string, tab: string): Promise<AppWindow> {

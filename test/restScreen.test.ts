@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { type PetOptions, startPet } from './harness/pet.ts';
 import { programsOf } from './harness/programsOf.ts';
@@ -86,9 +87,7 @@ test('a reminder that falls due during the break is seen after it', async () => 
   const time = new OtherTime();
   const { pet, pressKeys, rest } = await startTired({ environment: time.environment });
   const page = await pet.window('pet');
-  await page.click({ css: '.dock-launcher' });
-  await page.fill({ css: '.dock input' }, 'remind me in 30 minutes to stretch');
-  await pet.hand.key('Return');
+  await say(pet, page, 'remind me in 30 minutes to stretch');
   await page.click('Create reminder');
   await page.click('Done');
 

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
+import { say } from './harness/livingPet.ts';
 import { startPet } from './harness/pet.ts';
 import { newFocus, textsNow } from './harness/senses.ts';
 import { until } from './harness/until.ts';
@@ -56,9 +57,7 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   expect(shown + JSON.stringify(config) + pet.said).not.toContain(rightKey);
   expect([pet.screen.home, pet.screen.userData].flatMap((folder) => filesWith(rightKey, folder))).toEqual([]);
 
-  await page.click({ css: '.dock-launcher' });
-  await page.fill({ css: '.dock input' }, 'Hi!');
-  await pet.hand.key('Return');
+  await say(pet, page, 'Hi!');
   await page.see('Hello there!');
 });
 

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startFakeProvider } from './fakes/provider.ts';
-import { reachFor, stateOf, untilAtRest } from './harness/livingPet.ts';
+import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -17,15 +17,10 @@ test('with its plugins switched off as a whole, the pet talks, plays and reminds
     },
   });
   const page = await pet.window('pet');
-  const say = async (text: string) => {
-    await page.fill({ css: '.dock input' }, text);
-    await pet.hand.key('Return');
-  };
-  await page.click({ css: '.dock-launcher' });
   provider.reply = { text: ['Here I am'] };
-  await say('Hello?');
+  await say(pet, page, 'Hello?');
   await page.see('Here I am');
-  await say('remind me in 30 minutes to drink tea');
+  await say(pet, page, 'remind me in 30 minutes to drink tea');
   await page.click('Create reminder');
   await page.click('Done');
   time.pass(31 * 60_000);

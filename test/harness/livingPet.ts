@@ -36,3 +36,10 @@ export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point>
     return (await window.takesMouse()) && place;
   });
 }
+
+/** Writes to the pet and sends it. Its field folds into a button soon after each text, and opens again from there. */
+export async function say({ hand }: Pet, window: AppWindow, text: string): Promise<void> {
+  await window.click({ css: '.dock-launcher' });
+  await window.fill({ css: '.dock input' }, text);
+  await hand.key('Return');
+}
