@@ -11,7 +11,7 @@ export default defineConfig({
     outDir: join(import.meta.dirname, 'out/renderer'),
     emptyOutDir: true,
     target: 'safari16',
-    modulePreload: false,
+    modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
     rolldownOptions: { input: [page('index'), page('drop'), page('settings'), page('conversation'), page('rest')] },
   },

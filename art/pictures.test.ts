@@ -95,7 +95,11 @@ test('a picture that is cut off is not written', async () => {
 test('the neutral pictures fill their boxes to the pixel', async () => {
   for (const { toss } of Object.values(frozenCharacterCatalog.characters)) {
     const { x, y, width, height } = toss.alphaBounds;
-    expect(await boxOf(toss.assetPath)).toEqual({ left: x, top: y, right: x + width, bottom: y + height });
+    const { width: side = 0 } = await sharp(join(shown, toss.assetPath)).metadata();
+    const box = Object.entries({ left: x, top: y, right: x + width, bottom: y + height });
+    const drawn = await boxOf(toss.assetPath);
+    for (const [edge, place] of box)
+      expect(Math.abs(drawn[edge as keyof typeof drawn] - (place / 1024) * side), edge).toBeLessThanOrEqual(1);
   }
 });
 

@@ -6,6 +6,7 @@ import {
   type FootballFrames,
   frozenCharacterCatalog,
 } from '../src/shared/characterResources/catalog.ts';
+import { filmScales, filmSize } from '../src/shared/characterResources/films.ts';
 import { type CharacterId, knownCharacterIds } from '../src/shared/values.ts';
 import { areYouThere } from './clips/areYouThere.ts';
 import { breathingShift } from './clips/breathingShift.ts';
@@ -53,15 +54,17 @@ export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, 
 export const stills = new Map<string, Still>();
 export const films = new Map<string, Film>();
 const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => stills.set(path, { id, pose, size });
+/** Drawn anew with every move of the pet: as many pixels as the densest display shows of it, and no more. */
+const petArtSize = filmSize * Math.max(...filmScales);
 const film = (path: string, id: CharacterId, clip: Clip) => films.set(path, { id, clip });
 
 for (const id of knownCharacterIds) {
   const { renderer, reactions, ambientMotions, restScreen, football: frames } = frozenCharacterCatalog.characters[id];
-  still(renderer.neutralPath, id, poses.neutral[id]);
-  still(renderer.sleepingPath, id, poses.sleeping[id]);
-  still(renderer.dizzyRestPath, id, poses.dizzy[id]);
-  still(renderer.feignClosedPath, id, poses.feignClosed[id]);
-  still(renderer.feignPeekPath, id, poses.feignPeek[id]);
+  still(renderer.neutralPath, id, poses.neutral[id], petArtSize);
+  still(renderer.sleepingPath, id, poses.sleeping[id], petArtSize);
+  still(renderer.dizzyRestPath, id, poses.dizzy[id], petArtSize);
+  still(renderer.feignClosedPath, id, poses.feignClosed[id], petArtSize);
+  still(renderer.feignPeekPath, id, poses.feignPeek[id], petArtSize);
   for (const reaction of characterReactionIds) {
     const clip = reactionClips[reaction][id];
     film(reactions[reaction].animatedPath, id, clip);

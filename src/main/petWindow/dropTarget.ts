@@ -66,6 +66,7 @@ export class DropTarget {
 
   /** The feature is switched on or off. */
   setDesktopArchiveActive(active: boolean): void {
+    if (active === this.#isActive) return;
     this.#isActive = active;
     if (active) {
       this.createDropTargetWindow();

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 
 /** Something whose state is there at once after a change: several changes in one frame see each other. */
@@ -60,7 +60,8 @@ export function useLive<Machine extends Live<unknown>>(create: () => Machine, pa
   const [machine] = useState(create);
   const [subscribe] = useState(() => (paceMs ? paced(machine.onChange, paceMs) : machine.onChange));
   useSyncExternalStore(subscribe, () => machine.state);
-  useEffect(() => machine.start(), [machine]);
+  // Before the first picture: whatever main has to say is on its way while that is drawn.
+  useLayoutEffect(() => machine.start(), [machine]);
   return machine;
 }
 

@@ -161,12 +161,17 @@ export function CharacterView(props: CharacterViewProps) {
           alt={props.alt ?? ''}
           draggable={false}
           onLoad={({ currentTarget }) => {
-            try {
-              hitWhereDrawn(currentTarget);
-            } catch (error) {
-              onError(error instanceof Error ? error : new Error(String(error)));
-            }
             setArt('ready');
+            // The picture is seen first: reading it takes as long as drawing a few.
+            requestAnimationFrame(() =>
+              setTimeout(() => {
+                try {
+                  hitWhereDrawn(currentTarget);
+                } catch (error) {
+                  onError(error instanceof Error ? error : new Error(String(error)));
+                }
+              }),
+            );
             onReady();
           }}
           onError={() => {
