@@ -11,6 +11,17 @@ import { Hand } from './hand.ts';
 import { until } from './until.ts';
 import { AppWindow } from './window.ts';
 
+/** What was pressed last, for whoever looks into a failure. */
+const notePresses = `void (window.presses ??= (() => {
+  const presses = [];
+  for (const type of ['pointerdown', 'click'])
+    addEventListener(type, ({ clientX, clientY, target }) => {
+      const shown = target.closest?.('[role="tabpanel"]')?.id;
+      presses.push([type, clientX, clientY, target.outerHTML?.slice(0, 120), shown, Math.round(performance.now())]);
+    }, true);
+  return presses;
+})())`;
+
 const root = join(import.meta.dirname, '../..');
 
 interface PetAtStart {
@@ -97,7 +108,9 @@ export class Pet {
   /** Waits until a window of this kind is on the screen. */
   async window(role: string): Promise<AppWindow> {
     await until(`a ${role} window`, () => this.shows(role));
-    return new AppWindow(role, this.#call, this.hand);
+    const window = new AppWindow(role, this.#call, this.hand);
+    window.evaluate(notePresses).catch(() => {});
+    return window;
   }
 
   /** Waits for all that the pet says at its start and closes it, until its window is small and stays so. */
@@ -178,6 +191,7 @@ export class Pet {
       size: [innerWidth, innerHeight],
       url: location.href,
       text: document.body.innerText,
+      presses: window.presses?.slice(-8),
       fields: [...document.querySelectorAll('input, textarea')].map(({ value }) => value),
     })`;
     const pages = windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: look }).catch(String));

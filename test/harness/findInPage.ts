@@ -15,7 +15,10 @@ export function findInPage(wanted: Wanted, isForClick: boolean): Rectangle | nul
     return [textContent, element.getAttribute('aria-label'), title, placeholder].some((text) => text && fits(text));
   };
   const all = typeof wanted === 'object' && 'css' in wanted ? wanted.css : 'body *';
-  const meant = [...document.querySelectorAll(all)].filter((element) => all !== 'body *' || isMeant(element));
+  const alike = [...document.querySelectorAll(all)].filter((element) => all !== 'body *' || isMeant(element));
+  // Where words beside a button say the same as the button, nobody presses the words.
+  const controls = alike.filter((element) => element.closest('button, a, label, input, textarea, select'));
+  const meant = isForClick && controls.length ? controls : alike;
   for (const element of meant) {
     // Of several around the same text the innermost counts.
     if (meant.some((other) => other !== element && element.contains(other))) continue;
