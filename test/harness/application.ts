@@ -11,15 +11,15 @@ import { Hand } from './hand.ts';
 import { until } from './until.ts';
 import { AppWindow } from './window.ts';
 
-/** What was pressed last, for whoever looks into a failure. */
-const notePresses = `void (window.presses ??= (() => {
-  const presses = [];
-  for (const type of ['pointerdown', 'click'])
+/** The page counts what it hears of the mouse, and keeps what was pressed last for whoever looks into a failure. */
+const listenToMouse = `void (window.heard ??= (() => {
+  const heard = { pointerdown: 0, pointerup: 0, presses: [] };
+  for (const type of ['pointerdown', 'pointerup', 'click'])
     addEventListener(type, ({ clientX, clientY, target }) => {
-      const shown = target.closest?.('[role="tabpanel"]')?.id;
-      presses.push([type, clientX, clientY, target.outerHTML?.slice(0, 120), shown, Math.round(performance.now())]);
+      heard[type] += 1;
+      heard.presses = [...heard.presses.slice(-8), [type, clientX, clientY, target.outerHTML?.slice(0, 120)]];
     }, true);
-  return presses;
+  return heard;
 })())`;
 
 const root = join(import.meta.dirname, '../..');
@@ -109,7 +109,7 @@ export class Pet {
   async window(role: string): Promise<AppWindow> {
     await until(`a ${role} window`, () => this.shows(role));
     const window = new AppWindow(role, this.#call, this.hand);
-    window.evaluate(notePresses).catch(() => {});
+    await window.evaluate(listenToMouse).catch(() => {});
     return window;
   }
 
@@ -191,7 +191,7 @@ export class Pet {
       size: [innerWidth, innerHeight],
       url: location.href,
       text: document.body.innerText,
-      presses: window.presses?.slice(-8),
+      presses: window.heard?.presses,
       fields: [...document.querySelectorAll('input, textarea')].map(({ value }) => value),
     })`;
     const pages = windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: look }).catch(String));

@@ -71,7 +71,18 @@ export class AppWindow {
 
   async click(target: Target, button: Button = 'left'): Promise<void> {
     await this.pointAt(target);
+    const before = await this.#heard(button);
     await this.#hand.click(button);
+    if (before === null) return;
+    // Whatever is asked next would overtake the click on its way to a busy page, and perhaps scroll away what it is for.
+    await until('the page to hear the click', async () => (await this.#heard(button)) !== before);
+  }
+
+  /** How many clicks have come to the page; null when it is another one by now. A menu takes the end of a right one. */
+  #heard(button: Button): Promise<number | null> {
+    return this.evaluate<number | null>(`window.heard?.${button === 'left' ? 'pointerup' : 'pointerdown'}`).catch(
+      () => null,
+    );
   }
 
   /** Replaces what stands in a field. */
