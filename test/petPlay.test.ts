@@ -76,11 +76,11 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   while (!reactions.includes('dizzy') && !reactions.includes('feign')) {
     const { y } = await reachFor(pet, window);
     await pet.hand.press();
-    // Far from the edges, however often.
+    // Far from the edges, however often. A busy page hears only some of the moves, and must hear of each turn.
     const x = pet.screen.width / 2;
-    const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x + (turn % 2 ? 60 : -60), y }));
+    const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x + (turn % 2 ? 80 : -80), y }));
     await until('the pet to react', async () => {
-      await pet.hand.follow(toAndFro, 90);
+      await pet.hand.follow(toAndFro, 150);
       return (await stateOf(window)).petShakePhase === 'reacting';
     });
     const { shakeReaction } = await window.evaluate<DOMStringMap>(
