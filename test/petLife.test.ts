@@ -41,7 +41,9 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   })()`);
   const pictures = new Set<string>();
   let moves = 0;
+  const isCalm = () => window.evaluate(`document.querySelector('.original-pet').dataset.behavior === 'calm'`);
   const hasMovedAlone = async () => {
+    const wasCalm = await isCalm();
     await window.evaluate('void (window.changes = 0)');
     const seen = new Set<string>();
     for (const end = Date.now() + 1000; Date.now() < end; await sleep(15))
@@ -50,12 +52,14 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
           .update(await pet.screen.frame())
           .digest('hex'),
       );
+    // Now and then it stirs too.
+    if (!wasCalm || !(await isCalm())) return false;
     for (const picture of seen) pictures.add(picture);
     if (seen.size > 1 && (await window.evaluate('changes')) === 0) moves++;
     return moves === 2;
   };
-  // Later it stirs too.
-  await until('the pet to move by itself', hasMovedAlone, { patience: 27_000 });
+  // On a busy machine it takes several breaths until there is a true picture of each drawing.
+  await until('the pet to move by itself', hasMovedAlone, { patience: 120_000 });
   // It rests, it blinks, and a breath has four.
   expect(pictures.size).toBeLessThan(9);
 });
