@@ -46,12 +46,14 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     const wasCalm = await isCalm();
     await window.evaluate('void (window.changes = 0)');
     const seen = new Set<string>();
-    for (const end = Date.now() + 1000; Date.now() < end; await sleep(15))
-      seen.add(
-        createHash('sha1')
-          .update(await pet.screen.frame())
-          .digest('hex'),
-      );
+    let last = '';
+    for (const end = Date.now() + 1000; Date.now() < end; await sleep(15)) {
+      const frame = await pet.screen.frame();
+      const picture = createHash('sha1').update(frame).digest('hex');
+      // The screen may be read while it is being drawn.
+      if (picture === last) seen.add(picture);
+      last = picture;
+    }
     // Now and then it stirs too.
     if (!wasCalm || !(await isCalm())) return false;
     for (const picture of seen) pictures.add(picture);
