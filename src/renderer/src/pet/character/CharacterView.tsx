@@ -166,7 +166,8 @@ export function CharacterView(props: CharacterViewProps) {
             requestAnimationFrame(() =>
               setTimeout(() => {
                 try {
-                  hitWhereDrawn(currentTarget);
+                  // Another character may have taken its place.
+                  if (currentTarget.isConnected) hitWhereDrawn(currentTarget);
                 } catch (error) {
                   onError(error instanceof Error ? error : new Error(String(error)));
                 }
