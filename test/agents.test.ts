@@ -78,6 +78,7 @@ test('QwenWork and WorkBuddy are linked side by side, heard, and let go of witho
   // The second offer is the first one as soon as that is taken.
   await settings.click('Install integration');
   await settings.see('Pause observing');
+  await settings.miss('Working…');
   await settings.click('Install integration');
   await settings.miss('Install integration');
   await settings.miss('Working…');

@@ -41,9 +41,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   })()`);
   const pictures = new Set<string>();
   let moves = 0;
-  const isCalm = () => window.evaluate(`document.querySelector('.original-pet').dataset.behavior === 'calm'`);
+  let calmSeconds = 0;
   const hasMovedAlone = async () => {
-    const wasCalm = await isCalm();
     await window.evaluate('void (window.changes = 0)');
     const seen = new Set<string>();
     let last = '';
@@ -54,8 +53,10 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
       if (picture === last) seen.add(picture);
       last = picture;
     }
-    // Now and then it stirs too.
-    if (!wasCalm || !(await isCalm())) return false;
+    const isCalm = await window.evaluate(`document.querySelector('.original-pet').dataset.behavior === 'calm'`);
+    calmSeconds = isCalm ? calmSeconds + 1 : 0;
+    // Now and then it stirs too, and the end of that is seen a moment longer.
+    if (calmSeconds < 3) return false;
     for (const picture of seen) pictures.add(picture);
     if (seen.size > 1 && (await window.evaluate('changes')) === 0) moves++;
     return moves === 2;
@@ -64,4 +65,18 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   await until('the pet to move by itself', hasMovedAlone, { patience: 120_000 });
   // It rests, it blinks, and a breath has four.
   expect(pictures.size).toBeLessThan(9);
+
+  const stirs = () => window.evaluate<boolean>(`document.querySelector('.pet-ambient-motion[hidden]') !== null`);
+  await until('the desktop to show a gesture', stirs);
+  const { x, y, width, height } = await window.see({ css: '.pet-drag' });
+  const start = pet.screen.width * Math.round(scale * (y + 0.6 * height)) + scale * Math.round(x);
+  const poses = new Set<string>();
+  for (let isOver = false; !isOver; isOver = !(await stirs())) {
+    const { pixels } = await pet.screen.look();
+    const across = pixels.subarray(3 * start, 3 * (start + scale * Math.round(width)));
+    // Where the screen is grey there is no pet.
+    expect(across.some((part) => part !== 0x80)).toBe(true);
+    poses.add(createHash('sha1').update(across).digest('hex'));
+  }
+  expect(poses.size).toBeGreaterThan(3);
 });

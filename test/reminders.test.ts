@@ -6,6 +6,7 @@ import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
 import { startSession } from './harness/session.ts';
+import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
 const minuteMs = 60_000;
@@ -129,7 +130,11 @@ test('the settings add, change, end and forget reminders, and say what is wrong'
   await settings.fill(field('date'), '2020-01-01');
   await pet.hand.key('Return');
   await settings.see(/^The reminder time is invalid/);
-  await pet.hand.key('shift+Tab', 'Down');
+  await pet.hand.key('shift+Tab');
+  await until('the repetition to have the keyboard', () =>
+    settings.evaluate(`document.activeElement.tagName === 'SELECT'`),
+  );
+  await pet.hand.key('Down');
   await settings.miss(field('date'));
   await settings.fill(field('time'), '930');
   await pet.hand.key('Return');

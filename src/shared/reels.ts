@@ -7,8 +7,33 @@ export interface ReelKeeper {
   record(picture: ReelPicture): Promise<unknown>;
   /** Shows the pictures of a reel one after the other, and then the page again. */
   play(reel: number): void;
-  stop(): void;
+  /** Unless something else is shown by now. */
+  stop(reel: number): void;
   forget(reel: number): void;
+  /** Takes the drawings of a film, which lie in the page for this moment. */
+  keepFilm(film: FilmSheet): Promise<unknown>;
+  /** Shows them over the page, the last one until it is told to end. */
+  showFilm(url: string, corner: Corner): void;
+  /** The film goes with the next change of the page. */
+  endFilm(): void;
+  forgetFilm(url: string): void;
+}
+
+/** In pixels of the page. */
+interface Corner {
+  x: number;
+  y: number;
+}
+
+/** All drawings of a film, side by side. */
+export interface FilmSheet {
+  url: string;
+  corner: Corner;
+  /** The side of a drawing. */
+  side: number;
+  across: number;
+  /** So long each of them is shown. */
+  times: readonly number[];
 }
 
 export interface ReelPicture {
@@ -21,4 +46,10 @@ export interface ReelPicture {
   milliseconds: number;
 }
 
-export type ReelOrder = { play: number } | { stop: true } | { forget: number };
+export type ReelOrder =
+  | { play: number }
+  | { stop: number }
+  | { forget: number }
+  | { showFilm: string; corner: Corner }
+  | { endFilm: true }
+  | { forgetFilm: string };

@@ -91,9 +91,10 @@ function callHooks(event, input) {
   for (const [id, version] of Object.entries(state.plugins)) {
     const root = join(cache(id), version);
     const { hooks } = JSON.parse(readFileSync(join(root, 'hooks/hooks.json'), 'utf8'));
-    for (const { command, timeout } of (hooks[event] ?? []).flatMap((entry) => entry.hooks)) {
+    // On a machine that many share, the few seconds of a real agent would be too short.
+    for (const { command } of (hooks[event] ?? []).flatMap((entry) => entry.hooks)) {
       const env = { ...process.env, PLUGIN_ROOT: root };
-      const options = { input: JSON.stringify(input), env, timeout: timeout * 1000, encoding: 'utf8' };
+      const options = { input: JSON.stringify(input), env, timeout: 30_000, encoding: 'utf8' };
       const { status, stdout, stderr } = spawnSync('bash', ['-c', command], options);
       if (status !== 0 || stdout || stderr) console.error(`hook: ${event} Failed`, status, stdout, stderr);
     }

@@ -13,10 +13,13 @@ import { AppWindow } from './window.ts';
 
 /** The page counts what it hears of the mouse, and keeps what was pressed last for whoever looks into a failure. */
 const listenToMouse = `void (window.heard ??= (() => {
-  const heard = { pointerdown: 0, pointerup: 0, presses: [] };
+  const heard = { pointerdown: 0, pointerup: 0, isMeant: true, presses: [] };
   for (const type of ['pointerdown', 'pointerup', 'click'])
     addEventListener(type, ({ clientX, clientY, target }) => {
       heard[type] += 1;
+      const { meant } = window;
+      const isHit = () => meant.contains(target) || (target.closest('label') ?? target).contains(meant);
+      if (type === 'pointerdown') heard.isMeant = !meant?.isConnected || isHit();
       heard.presses = [...heard.presses.slice(-8), [type, clientX, clientY, target.outerHTML?.slice(0, 120)]];
     }, true);
   return heard;

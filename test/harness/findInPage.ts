@@ -1,5 +1,12 @@
 import type { Rectangle } from '../../src/shell/desktop.ts';
 
+declare global {
+  interface Window {
+    /** What the next click is for. */
+    meant?: Element;
+  }
+}
+
 type Wanted = string | { css: string } | { pattern: string; flags: string };
 
 /**
@@ -29,7 +36,9 @@ export function findInPage(wanted: Wanted, isForClick: boolean): Rectangle | nul
     const top = document.elementFromPoint(x + width / 2, y + height / 2);
     // A control may lie over its label.
     const isReached = top && (element.contains(top) || (top.closest('label') ?? top).contains(element));
-    if (isReached) return { x, y, width, height };
+    if (!isReached) continue;
+    if (isForClick) window.meant = element;
+    return { x, y, width, height };
   }
   return null;
 }

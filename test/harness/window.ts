@@ -76,6 +76,9 @@ export class AppWindow {
     if (before === null) return;
     // Whatever is asked next would overtake the click on its way to a busy page, and perhaps scroll away what it is for.
     await until('the page to hear the click', async () => (await this.#heard(button)) !== before);
+    // Something else has come under the pointer in the last moment: a user tries again.
+    const isMissed = await this.evaluate<boolean>('window.heard?.isMeant === false').catch(() => false);
+    if (isMissed) await this.click(target, button);
   }
 
   /** How many clicks have come to the page; null when it is another one by now. A menu takes the end of a right one. */

@@ -2,7 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import cairo from 'cairo';
 import system from 'system';
-import type { Rectangle } from '../desktop.ts';
+import type { Point, Rectangle } from '../desktop.ts';
 import { intersection, sameRectangle } from './geometry.ts';
 import { pause } from './pause.ts';
 import { readSnapshot } from './pictures.ts';
@@ -20,10 +20,14 @@ function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
 export interface Cover {
   surface: cairo.Surface;
   place: Rectangle;
+  /** Where it lies on a larger surface. Such a picture is clear in part, and the page is seen through it. */
+  from?: Point;
 }
 
 /** A change of the page is usually drawn by then. */
 const patience = 40;
+/** As long as a busy page may need for it. */
+const longPatience = 500;
 
 /**
  * Shows a page that is partly clear. WebKit paints each change over what was there
@@ -78,15 +82,32 @@ export class ClearPage {
     if (before && !(cover && sameRectangle(cover.place, before.place))) this.#display(regionOf(before.place));
   }
 
+  /** The cover goes when the page has changed under it. */
+  async uncoverWithNext(): Promise<void> {
+    const cover = this.#cover;
+    await Promise.race([this.#nextPicture(), pause(longPatience)]);
+    if (this.#cover === cover) this.cover(undefined);
+  }
+
   /** A copy of what is seen there after the next change of the page, which may be none. */
   async copyNext(place: Rectangle): Promise<cairo.Surface> {
     const isDrawn = await Promise.race([this.#nextPicture().then(() => true), pause(patience)]);
     if (!isDrawn) await this.#takeNow(place);
+    return this.#copy(this.#hidden ? undefined : this.#picture, place);
+  }
+
+  /** A copy of what the page has there, also where nobody can see it. */
+  async copyUnseen(place: Rectangle): Promise<cairo.Surface> {
+    return this.#copy(await this.#snapshot(WebKit2.SnapshotRegion.FULL_DOCUMENT), place);
+  }
+
+  /** Lies where the screen is drawn: from there it is shown at a tenth of the cost. */
+  #copy(picture: cairo.Surface | undefined, { x, y, width, height }: Rectangle): cairo.Surface {
     const window = this.#view.get_toplevel().get_window();
-    if (!window || !this.#picture || this.#hidden) throw new Error('Nothing can be seen');
-    const copy = window.create_similar_surface(cairo.Content.COLOR_ALPHA, place.width, place.height);
+    if (!window || !picture) throw new Error('Nothing can be seen');
+    const copy = window.create_similar_surface(cairo.Content.COLOR_ALPHA, width, height);
     const context = new cairo.Context(copy);
-    context.setSourceSurface(this.#picture, -place.x, -place.y);
+    context.setSourceSurface(picture, -x, -y);
     context.paint();
     context.$dispose();
     return copy;
@@ -120,14 +141,11 @@ export class ClearPage {
     const waiting = this.#waiting.splice(0);
     const appears = this.#appears;
     this.#appears = false;
-    const { TRANSPARENT_BACKGROUND, INCLUDE_SELECTION_HIGHLIGHTING } = WebKit2.SnapshotOptions;
-    const options = TRANSPARENT_BACKGROUND | INCLUDE_SELECTION_HIGHLIGHTING;
-    this.#view.get_snapshot(WebKit2.SnapshotRegion.VISIBLE, options, null, (view, result) => {
+    void this.#snapshot(WebKit2.SnapshotRegion.VISIBLE).then((picture) => {
       this.#busy = false;
       if (appears) this.#hidden = false;
-      const picture = readSnapshot(view, result);
       if (picture) {
-        this.#replace(picture);
+        this.#picture = picture;
         this.#display(changed);
       }
       for (const done of waiting) done();
@@ -135,10 +153,21 @@ export class ClearPage {
     });
   }
 
-  #replace(picture: cairo.ImageSurface): void {
-    const scale = this.#view.get_scale_factor();
-    picture.setDeviceScale(scale, scale);
-    this.#picture = picture;
+  #snapshot(region: number): Promise<cairo.ImageSurface | undefined> {
+    const { TRANSPARENT_BACKGROUND, INCLUDE_SELECTION_HIGHLIGHTING } = WebKit2.SnapshotOptions;
+    const options = TRANSPARENT_BACKGROUND | INCLUDE_SELECTION_HIGHLIGHTING;
+    return new Promise((resolve) =>
+      this.#view.get_snapshot(region, options, null, (view, result) => {
+        const picture = readSnapshot(view, result) ?? undefined;
+        const scale = this.#view.get_scale_factor();
+        picture?.setDeviceScale(scale, scale);
+        if (picture) this.#countWaste(picture);
+        resolve(picture);
+      }),
+    );
+  }
+
+  #countWaste(picture: cairo.ImageSurface): void {
     const bytes = picture.getWidth() * picture.getHeight() * 4;
     this.#waste += bytes;
     if (this.#waste < Math.max(waste.bytes, waste.pictures * bytes)) return;
@@ -159,13 +188,15 @@ export class ClearPage {
     const picture = this.#hidden ? undefined : this.#picture;
     const cover = picture && this.#cover;
     context.setOperator(picture ? cairo.Operator.SOURCE : cairo.Operator.CLEAR);
-    if (!cover || !this.#isCovered(context, cover)) {
+    if (!cover || cover.from || !this.#isCovered(context, cover)) {
       if (picture) context.setSourceSurface(picture, 0, 0);
       context.paint();
     }
     if (cover) {
       const { x, y, width, height } = cover.place;
-      context.setSourceSurface(cover.surface, x, y);
+      const { from } = cover;
+      if (from) context.setOperator(cairo.Operator.OVER);
+      context.setSourceSurface(cover.surface, x - (from?.x ?? 0), y - (from?.y ?? 0));
       context.rectangle(x, y, width, height);
       context.fill();
     }

@@ -1,30 +1,40 @@
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
-import type cairo from 'cairo';
-import type { ReelOrder, ReelPicture } from '../../shared/reels.ts';
-import type { ClearPage } from './clearPage.ts';
+import type { FilmSheet, ReelOrder, ReelPicture } from '../../shared/reels.ts';
+import type { Point } from '../desktop.ts';
+import type { ClearPage, Cover } from './clearPage.ts';
 
-interface KeptPicture extends ReelPicture {
-  surface: cairo.Surface;
+interface KeptPicture extends Cover {
+  milliseconds: number;
 }
+
+/** A page that forgets to end a film is seen again after this time. */
+const longest = 10_000;
 
 /** What a page repeats, kept as pictures: to show one takes a tenth of what the page needs to draw it. */
 export class Reels {
   readonly #page: ClearPage;
   readonly #reels = new Map<number, KeptPicture[]>();
+  readonly #films = new Map<string, KeptPicture[]>();
   #timer: number | null = null;
+  /** The reel that was asked for last. */
+  #shown: number | null = null;
 
   constructor(view: WebKit2.WebView, page: ClearPage) {
     this.#page = page;
     const content = view.get_user_content_manager();
-    content.connect('script-message-with-reply-received::reelPicture', (_, message, reply) => {
-      this.#record(JSON.parse(message.to_string())).then(
-        () => reply.return_value(message),
-        (error) => reply.return_error_message(String(error)),
-      );
-      return true;
-    });
-    content.register_script_message_handler_with_reply('reelPicture', null);
+    const keep = <Kept>(name: string, take: (kept: Kept) => Promise<void>) => {
+      content.connect(`script-message-with-reply-received::${name}`, (_, message, reply) => {
+        take(JSON.parse(message.to_string())).then(
+          () => reply.return_value(message),
+          (error) => reply.return_error_message(String(error)),
+        );
+        return true;
+      });
+      content.register_script_message_handler_with_reply(name, null);
+    };
+    keep('reelPicture', (picture: ReelPicture) => this.#record(picture));
+    keep('film', (sheet: FilmSheet) => this.#keepFilm(sheet));
     content.connect('script-message-received::reel', (_, result) =>
       this.#obey(JSON.parse(result.get_js_value().to_string())),
     );
@@ -33,6 +43,7 @@ export class Reels {
       if (event !== WebKit2.LoadEvent.STARTED) return;
       this.stop();
       this.#reels.clear();
+      this.#films.clear();
     });
   }
 
@@ -53,10 +64,41 @@ export class Reels {
     this.#reels.set(picture.reel, reel);
   }
 
+  async #keepFilm({ url, corner, side, across, times }: FilmSheet): Promise<void> {
+    const rows = Math.ceil(times.length / across);
+    const surface = await this.#page.copyUnseen({ ...corner, width: across * side, height: rows * side });
+    const film = times.map((milliseconds, drawing) => {
+      const from = { x: side * (drawing % across), y: side * Math.floor(drawing / across) };
+      return { surface, from, place: { x: 0, y: 0, width: side, height: side }, milliseconds };
+    });
+    this.#films.set(url, film);
+  }
+
   #obey(order: ReelOrder): void {
-    if ('play' in order) this.#show(this.#reels.get(order.play) ?? [], 0);
-    else if ('stop' in order) this.stop();
-    else this.#reels.delete(order.forget);
+    if ('play' in order) this.#play(order.play);
+    else if ('showFilm' in order) this.#showFilm(this.#films.get(order.showFilm) ?? [], order.corner);
+    else if ('endFilm' in order) this.#endFilm();
+    else if ('forget' in order) this.#reels.delete(order.forget);
+    else if ('forgetFilm' in order) this.#films.delete(order.forgetFilm);
+    else if (order.stop === this.#shown) this.stop();
+  }
+
+  #play(reel: number): void {
+    this.#shown = reel;
+    this.#show(this.#reels.get(reel) ?? [], 0);
+  }
+
+  #showFilm(film: KeptPicture[], { x, y }: Point): void {
+    this.#shown = null;
+    const pictures = film.map((picture) => ({ ...picture, place: { ...picture.place, x, y } }));
+    // The page says when it is over.
+    const last = pictures.pop();
+    if (last) this.#show([...pictures, { ...last, milliseconds: longest }], 0);
+  }
+
+  #endFilm(): void {
+    this.#endTimer();
+    void this.#page.uncoverWithNext();
   }
 
   #show(reel: KeptPicture[], index: number): void {

@@ -14,6 +14,7 @@ import { Reels } from './reels.ts';
 import { Resizing } from './resizing.ts';
 import { ignoreTextSize } from './textSize.ts';
 import { makeTransparent } from './transparent.ts';
+import { slowWanderingPointer } from './wanderingPointer.ts';
 import { limitSize, limitUser } from './windowLimits.ts';
 
 /** A window that was moved is looked at when it rests. */
@@ -70,6 +71,7 @@ export class HostWindow {
       makeTransparent(window);
       const clear = new ClearPage(page.view);
       new Reels(page.view, clear);
+      slowWanderingPointer(page.view);
       this.#resizing = new Resizing({
         window,
         page: clear,

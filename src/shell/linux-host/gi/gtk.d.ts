@@ -92,6 +92,7 @@ declare module 'gi://Gdk?version=3.0' {
     }
     interface Event {
       get_root_coords(): [known: boolean, x: number, y: number];
+      get_state(): [known: boolean, keysAndButtons: number];
       copy(): Event;
     }
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;
@@ -167,6 +168,8 @@ declare module 'gi://Gtk?version=3.0' {
       /** Runs when the widget itself has done what belongs to the signal. */
       connect_after(signal: string, listener: () => void): number;
       emit(signal: string, ...details: unknown[]): unknown;
+      /** Has the widget hear of it. */
+      event(event: Gdk.Event): boolean;
       disconnect(id: number): void;
       show(): void;
       show_all(): void;

@@ -25,7 +25,7 @@ declare module 'gi://WebKit2?version=4.1' {
     const HardwareAccelerationPolicy: { NEVER: number };
     const LoadEvent: { STARTED: number; FINISHED: number };
     const NetworkError: { CANCELLED: number };
-    const SnapshotRegion: { VISIBLE: number };
+    const SnapshotRegion: { VISIBLE: number; FULL_DOCUMENT: number };
     const SnapshotOptions: Record<'TRANSPARENT_BACKGROUND' | 'INCLUDE_SELECTION_HIGHLIGHTING', number>;
     const PermissionState: { DENIED: number };
     const PolicyDecisionType: { NAVIGATION_ACTION: number; NEW_WINDOW_ACTION: number };

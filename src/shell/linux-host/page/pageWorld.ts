@@ -17,16 +17,20 @@ const crossing = new Crossing('page', files, {
 passOnFileDrags(files);
 
 type Handler = { postMessage(message: string): Promise<unknown> };
-declare const webkit: { messageHandlers: Partial<Record<'reel' | 'reelPicture', Handler>> };
+declare const webkit: { messageHandlers: Partial<Record<'reel' | 'reelPicture' | 'film', Handler>> };
 
-const { reel, reelPicture } = webkit.messageHandlers;
-if (reel && reelPicture) {
+const { reel, reelPicture, film } = webkit.messageHandlers;
+if (reel && reelPicture && film) {
   const order = (message: ReelOrder) => void reel.postMessage(JSON.stringify(message));
   const reelKeeper: ReelKeeper = {
     record: (picture) => reelPicture.postMessage(JSON.stringify(picture)),
     play: (id) => order({ play: id }),
-    stop: () => order({ stop: true }),
+    stop: (id) => order({ stop: id }),
     forget: (id) => order({ forget: id }),
+    keepFilm: (sheet) => film.postMessage(JSON.stringify(sheet)),
+    showFilm: (url, corner) => order({ showFilm: url, corner }),
+    endFilm: () => order({ endFilm: true }),
+    forgetFilm: (url) => order({ forgetFilm: url }),
   };
   Object.defineProperty(window, 'reelKeeper', { value: Object.freeze(reelKeeper) });
 }

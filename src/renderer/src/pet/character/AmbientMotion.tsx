@@ -3,7 +3,6 @@ import type { CharacterAmbientMotionId } from '../../../../shared/characterResou
 import type { CharacterId } from '../../../../shared/values.ts';
 import { ambientMotionFor } from './characterPictures.ts';
 import { Film } from './Film.tsx';
-import { reels } from './reelPage.ts';
 
 interface AmbientMotionProps {
   characterId: CharacterId;
@@ -25,7 +24,7 @@ export function AmbientMotion({ characterId, motion, onPlayingChange }: AmbientM
     <Film
       className="pet-ambient-motion"
       strip={ambientMotionFor(characterId, motion)}
-      reels={reels}
+      isWholePet
       data-ambient-motion-id={motion}
       data-playing={isPlaying}
       onStart={() => setPlaying(true)}

@@ -7,9 +7,9 @@ export function playFilm(
   show: (drawing: number) => void,
   time: PageTime,
   over?: () => void,
+  started = time.now(),
 ): Off {
   const ends = times.map((_, drawing) => times.slice(0, drawing + 1).reduce((sum, ms) => sum + ms));
-  const started = time.now();
   let waiting: Off = () => {};
   const next = () => {
     const passed = time.now() - started;

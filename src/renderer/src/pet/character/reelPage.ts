@@ -18,7 +18,9 @@ const page: ReelPage = {
     const isMoving = document.getAnimations().some(({ playState }) => playState === 'running');
     const isWriting = document.activeElement?.matches('input, textarea');
     const isComplete = [...document.images].every(({ complete }) => complete);
-    if (isMoving || isWriting || !isComplete) return null;
+    // The desktop shows a film instead of the pet.
+    const isProjected = document.querySelector('.pet-view [hidden]') !== null;
+    if (isMoving || isWriting || !isComplete || isProjected) return null;
     const pointed = document.querySelectorAll(':hover').length;
     return [innerWidth, innerHeight, devicePixelRatio, pointed, document.body.outerHTML].join(' ');
   },

@@ -34,8 +34,9 @@ beforeEach(() => {
   const keeper = {
     record: ({ reel }: ReelPicture) => new Promise<void>((resolve) => clock.after(pictureMs, () => resolve(void reel))),
     play: (reel: number) => void seen.push(`play ${reel}`),
-    stop: () => void seen.push('stop'),
+    stop: (reel: number) => void seen.push(`stop ${reel}`),
     forget: (reel: number) => void seen.push(`forget ${reel}`),
+    ...{ keepFilm: async () => {}, showFilm: () => {}, endFilm: () => {}, forgetFilm: () => {} },
   };
   const time = {
     now: () => clock.now(),
@@ -78,14 +79,14 @@ test('a page that changes meanwhile is neither kept in pictures nor hidden behin
   expect(await play('breath', changePage)).toEqual([0, 1, 2, 'over']);
   // What was missing is there after the second time.
   expect(await play('breath')).toEqual([0, 1, 2, 'over']);
-  expect(await play('breath', changePage)).toEqual(['play 1', 'stop', 'over']);
+  expect(await play('breath', changePage)).toEqual(['play 1', 'stop 1', 'over']);
   // These pictures would show what comes after them.
   pictureMs = 90;
   await play('blink');
   expect(await play('blink')).toEqual([0, 1, 2, 'over']);
 });
 
-test('one reel waits for the other, and an ended one stops nothing but itself', async () => {
+test('one reel waits for the other, and one that is over stops nothing', async () => {
   await play('breath');
   await play('blink');
   const end = reels.play('breath', { times: [100, 50, 50], show: () => {} });
@@ -94,14 +95,7 @@ test('one reel waits for the other, and an ended one stops nothing but itself', 
   expect(seen.splice(0)).toEqual(['play 1']);
   await pass(100);
   end();
-  expect(seen.splice(0)).toEqual(['play 2']);
-  const times = [100, 50, 50];
-  const endFirst = reels.replay(reels.titleOf('breath'), times);
-  const endSecond = reels.replay(reels.titleOf('blink'), times);
-  endFirst?.();
-  expect(seen.splice(0)).toEqual(['play 1', 'play 2']);
-  endSecond?.();
-  expect(seen).toEqual(['stop']);
+  expect(seen).toEqual(['play 2']);
 });
 
 test('what was not shown for long makes room', async () => {

@@ -43,8 +43,6 @@ export class Reels {
   readonly #takes = new Map<string, Take>();
   #lastId = 0;
   #freeAt = 0;
-  /** What the desktop shows, or has shown last. */
-  #shown: Take | undefined;
 
   constructor({ keeper, time, page }: { keeper: ReelKeeper | undefined; time: PageTime; page: ReelPage }) {
     this.#keeper = keeper;
@@ -56,8 +54,9 @@ export class Reels {
   play(name: string, reel: Reel, over = nothing): Off {
     let end = nothing;
     const begin = () => {
-      const title = this.titleOf(name);
-      end = this.replay(title, reel.times, over) ?? this.draw(title, reel, over);
+      const look = this.#keeper ? this.#page.look() : null;
+      const title = look && `${name} ${look}`;
+      end = this.#replay(title, reel.times, over) ?? this.#draw(title, reel, over);
     };
     const wait = this.#freeAt - this.#time.now();
     if (wait > 0) end = this.#time.after(wait, begin);
@@ -65,22 +64,13 @@ export class Reels {
     return () => end();
   }
 
-  /** What a reel is called in a page that looks as it does now. */
-  titleOf(name: string): string | null {
-    const look = this.#keeper ? this.#page.look() : null;
-    return look && `${name} ${look}`;
-  }
-
   /** Shows the pictures of a reel, if there are any. */
-  replay(title: string | null, times: Reel['times'], over = nothing): Off | null {
+  #replay(title: string | null, times: Reel['times'], over: () => void): Off | null {
     const take = title !== null && this.#takes.get(title);
     if (!take || take.kept.size < neededOf(times)) return null;
     this.#remember(title, take);
     this.#keeper?.play(take.id);
-    this.#shown = take;
-    const stop = () => {
-      if (this.#shown === take) this.#keeper?.stop();
-    };
+    const stop = () => this.#keeper?.stop(take.id);
     const watch = this.#page.watch(() => {
       watch.end();
       stop();
@@ -89,7 +79,7 @@ export class Reels {
   }
 
   /** Has the page show a reel. Without a title there will be no pictures of it. */
-  draw(title: string | null, { times, show }: Reel, over = nothing): Off {
+  #draw(title: string | null, { times, show }: Reel, over: () => void): Off {
     if (title === null) return playFilm(times, show, this.#time, over);
     const take = this.#takes.get(title) ?? { id: ++this.#lastId, kept: new Set() };
     this.#remember(title, take);

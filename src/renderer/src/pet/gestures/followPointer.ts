@@ -7,13 +7,19 @@ export const sampleOf = ({ pointerId, screenX, screenY, clientX, clientY }: Poin
   pageCorner: { x: screenX - clientX, y: screenY - clientY },
 });
 
+const wayOf = (event: PointerEvent) =>
+  event.getCoalescedEvents().map(({ screenX, screenY, timeStamp }) => ({
+    point: { x: screenX, y: screenY },
+    atMs: timeStamp,
+  }));
+
 const isOnCharacter = ({ target }: Event) => target instanceof Element && target.closest('.pet-drag') !== null;
 
 /** A gesture begins on the pet, but goes on and ends wherever the pointer is. */
 export function followPointer(pet: PetInteractions): Off {
   const attention = new AbortController();
   const { signal } = attention;
-  addEventListener('pointermove', (event) => pet.move(sampleOf(event), event.buttons), { signal });
+  addEventListener('pointermove', (event) => pet.move(sampleOf(event), event.buttons, wayOf(event)), { signal });
   addEventListener('pointerup', ({ button, pointerId }) => pet.release(button, pointerId), { signal });
   addEventListener('pointercancel', ({ pointerId }) => pet.losePointer(pointerId, 'pointer-cancel'), { signal });
   addEventListener('pointerdown', (event) => isOnCharacter(event) || pet.forgetTap(), { signal, capture: true });

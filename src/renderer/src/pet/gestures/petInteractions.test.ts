@@ -315,6 +315,20 @@ test('a mode says what to do the first time only', async () => {
   }
 });
 
+test('a busy page hears of a whole shake at once, and the pet reacts all the same', async () => {
+  const desk = new Desk('toss');
+  const { x, y } = desk.pointer;
+  const started = desk.clock.now();
+  desk.press();
+  const way = Array.from({ length: 24 }, (_, step) => {
+    const [swing, part] = [Math.floor(step / 4), (step % 4) + 1];
+    return { point: { x: x + 20 * (swing % 2 ? 4 - part : part), y }, atMs: started + 20 * step };
+  });
+  await desk.wait(480);
+  desk.pet.move(desk.sample, 1, way);
+  expect(desk.pet.state.shake.phase).toBe('reacting');
+});
+
 test('a shaken pet lets go of everything and reacts', async () => {
   const desk = new Desk('toss');
   desk.press(1);

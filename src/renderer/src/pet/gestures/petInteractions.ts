@@ -69,6 +69,12 @@ export interface PointerSample extends HeldPointer {
   pointerId: number;
 }
 
+/** Where the pointer was, and when. */
+interface WayPoint {
+  point: ScreenPoint;
+  atMs: number;
+}
+
 interface Press {
   state: PressState;
   button: HoldingButton;
@@ -187,7 +193,8 @@ export class PetInteractions {
     return isRepress || button === 1;
   }
 
-  move(sample: PointerSample, buttons: number): void {
+  /** `way` is all that the pointer has done since the last move. A busy page hears several moves as one. */
+  move(sample: PointerSample, buttons: number, way: readonly WayPoint[] = []): void {
     const { pointerId, point } = sample;
     const press = this.#press;
     if (press?.state.pointerId !== pointerId) return;
@@ -196,7 +203,8 @@ export class PetInteractions {
       return;
     }
     const now = this.#around.time.now();
-    if (this.#noticeShake(press, point, now)) return;
+    const steps = way.length ? way : [{ point, atMs: now }];
+    if (steps.some((step) => this.#noticeShake(press, step))) return;
     const { liftEnabled } = this.#options;
     if (liftEnabled && applyLongPressTime(press.state, now).phase !== press.state.phase) this.#lift();
     const next = stepPress(press.state, point, now, liftEnabled);
@@ -302,10 +310,10 @@ export class PetInteractions {
     this.#show({ gesturePhase: 'normal-drag', moved: true, dragLean });
   }
 
-  #noticeShake(press: Press, point: ScreenPoint, now: number): boolean {
+  #noticeShake(press: Press, { point, atMs }: WayPoint): boolean {
     if (!press.shaking) return false;
     const isLifted = press.state.phase === 'lifted';
-    const noticed = detectShake(press.shaking, point, now, isLifted ? tossShakeThresholds : shakeThresholds);
+    const noticed = detectShake(press.shaking, point, atMs, isLifted ? tossShakeThresholds : shakeThresholds);
     if (!noticed) return false;
     press.shaking = noticed.state;
     if (!noticed.impulse) return false;

@@ -1,0 +1,55 @@
+import { filmAcross, filmSize } from '../../../../shared/characterResources/films.ts';
+import type { Off } from '../../../../shared/emitter.ts';
+import type { FilmStrip } from './characterPictures.ts';
+import { edgeTurnOf } from './edgeTurn.ts';
+
+/** So many films the desktop keeps, at some four megabytes each. */
+const most = 5;
+/** Those that the desktop has. The one that was shown last is the last. */
+const kept = new Map<string, Promise<unknown>>();
+
+/** All drawings side by side, below what can be seen. */
+function layOut(picture: HTMLImageElement): { corner: { x: number; y: number }; clear: Off } {
+  const corner = { x: 0, y: innerHeight };
+  picture.decoding = 'sync';
+  picture.style.cssText = `position: absolute; left: 0; top: ${corner.y}px; width: ${filmAcross * filmSize}px`;
+  document.body.append(picture);
+  return { corner, clear: () => picture.remove() };
+}
+
+async function keep(picture: HTMLImageElement, { animatedUrl: url, times }: FilmStrip): Promise<void> {
+  const { corner, clear } = layOut(picture);
+  try {
+    await window.reelKeeper!.keepFilm({ url, corner, side: filmSize, across: filmAcross, times });
+  } finally {
+    clear();
+  }
+}
+
+/**
+ * Has the desktop show a film over its place in the page, which then has nothing to draw. Answers how to end it, or
+ * null where the page has to show it itself.
+ */
+export async function project(place: Element, picture: HTMLImageElement, strip: FilmStrip): Promise<Off | null> {
+  const { reelKeeper: keeper } = window;
+  const { mirrored, upsideDown } = edgeTurnOf(place);
+  if (!keeper || mirrored || upsideDown) return null;
+  const url = strip.animatedUrl;
+  const film = kept.get(url) ?? keep(picture, strip);
+  kept.delete(url);
+  kept.set(url, film);
+  for (const [each] of kept) {
+    if (kept.size <= most) break;
+    kept.delete(each);
+    keeper.forgetFilm(each);
+  }
+  try {
+    await film;
+  } catch {
+    kept.delete(url);
+    return null;
+  }
+  const { x, y } = place.getBoundingClientRect();
+  keeper.showFilm(url, { x: Math.round(x), y: Math.round(y) });
+  return () => keeper.endFilm();
+}
