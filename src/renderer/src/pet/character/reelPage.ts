@@ -22,7 +22,9 @@ const page: ReelPage = {
     const isProjected = document.querySelector('.pet-view [hidden]') !== null;
     if (isMoving || isWriting || !isComplete || isProjected) return null;
     const pointed = document.querySelectorAll(':hover').length;
-    return [innerWidth, innerHeight, devicePixelRatio, pointed, document.body.outerHTML].join(' ');
+    // How sleepy the pet is shows only when it stirs.
+    const elements = document.body.outerHTML.replace(/ data-idle-phase="\w+"/, '');
+    return [innerWidth, innerHeight, devicePixelRatio, pointed, elements].join(' ');
   },
   place() {
     const { left, top, right, bottom } = document.querySelector('.pet-view')!.getBoundingClientRect();
