@@ -14,15 +14,26 @@ type Wanted = string | { css: string } | { pattern: string; flags: string };
  * For a click it must not be greyed out, either.
  */
 export function findInPage(wanted: Wanted, isForClick: boolean): Rectangle | null {
-  const plain = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
   const pattern = typeof wanted === 'object' && 'pattern' in wanted ? new RegExp(wanted.pattern, wanted.flags) : null;
-  const fits = (text: string | null | undefined) => (pattern ? pattern.test(plain(text)) : plain(text) === wanted);
-  const isMeant = (element: Element) => {
-    const { title, textContent, placeholder } = element as HTMLInputElement;
-    return [textContent, element.getAttribute('aria-label'), title, placeholder].some((text) => text && fits(text));
+  const fits = (text: string) => (pattern ? pattern.test(plain(text)) : plain(text) === wanted);
+  /** Nobody looks for a text that is longer, and to read it over and over would keep the page busy. */
+  const longest = 1000;
+  const said: Element[] = [];
+  /** Notes what is meant in there, and answers its text unless that is too long. */
+  const read = (element: Element): string | null => {
+    let text: string | null = '';
+    for (const child of element.childNodes) {
+      const part = child instanceof Element ? read(child) : child instanceof Text ? child.data : '';
+      text = text === null || part === null || text.length + part.length > longest ? null : text + part;
+    }
+    const { title, placeholder } = element as HTMLInputElement;
+    const texts = [text, element.getAttribute('aria-label'), title, placeholder];
+    if (texts.some((each) => each && fits(each))) said.push(element);
+    return text;
   };
-  const all = typeof wanted === 'object' && 'css' in wanted ? wanted.css : 'body *';
-  const alike = [...document.querySelectorAll(all)].filter((element) => all !== 'body *' || isMeant(element));
+  if (typeof wanted !== 'object' || pattern) read(document.body);
+  const alike = typeof wanted === 'object' && 'css' in wanted ? [...document.querySelectorAll(wanted.css)] : said;
   // Where words beside a button say the same as the button, nobody presses the words.
   const controls = alike.filter((element) => element.closest('button, a, label, input, textarea, select'));
   const meant = isForClick && controls.length ? controls : alike;
