@@ -77,6 +77,7 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     // Where the screen is grey there is no pet.
     expect(across.some((part) => part !== 0x80)).toBe(true);
     poses.add(createHash('sha1').update(across).digest('hex'));
+    await sleep(15);
   }
   expect(poses.size).toBeGreaterThan(3);
 });

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** What takes long is asked for less often, so that many tests at once do not keep each other busy with questions. */
-const longestPause = 120;
+const longestPause = 200;
 
 /**
  * Asks again and again until there is an answer. The error says what was waited
@@ -14,7 +14,7 @@ export async function until<Answer>(
 ): Promise<Answer> {
   let next = pause;
   for (const end = Date.now() + patience; ; await sleep(next)) {
-    next = Math.max(pause, Math.min(next * 1.1, longestPause));
+    next = Math.max(pause, Math.min(next * 1.2, longestPause));
     const answer = await ask();
     if (answer !== null && answer !== undefined && answer !== false) return answer;
     if (Date.now() > end) throw new Error(`Waited ${patience / 1000} s in vain for ${what}`);
