@@ -25,6 +25,21 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
   expect(await life()).toMatchObject({ behavior: 'calm' });
   await window.pointAt({ css: '.pet-drag' });
   await untilIt('hovered');
+
+  // It is told seldom of a hand that strokes it, and always where that comes to rest.
+  await window.evaluate(`void (window.strokes = [],
+    addEventListener('pointermove', ({ screenX }) => strokes.push(screenX)))`);
+  const [middle, down] = [Math.round(x + width / 2), y + width / 2];
+  await pet.hand.follow(
+    [30, -30, 20].map((aside) => ({ x: middle + aside, y: down })),
+    500,
+  );
+  const strokes = await until('the hand to rest', async () => {
+    const felt = await window.evaluate<number[]>('strokes');
+    return felt.at(-1) === middle + 20 && felt;
+  });
+  expect(strokes.length).toBeLessThan(25);
+
   const poked = untilIt('poked');
   await pet.hand.click();
   await poked;
