@@ -8,7 +8,7 @@ import { pause } from './pause.ts';
 import { readSnapshot } from './pictures.ts';
 
 /** Pictures that are replaced stay in memory until the next collection. So much of them may wait for it. */
-const waste = { bytes: 16 * 1024 * 1024, pictures: 8 };
+const waste = { bytes: 8 * 1024 * 1024, pictures: 8 };
 
 function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
   const region = new cairo.Region();
@@ -98,7 +98,10 @@ export class ClearPage {
 
   /** A copy of what the page has there, also where nobody can see it. */
   async copyUnseen(place: Rectangle): Promise<cairo.Surface> {
-    return this.#copy(await this.#snapshot(WebKit2.SnapshotRegion.FULL_DOCUMENT), place);
+    const copy = this.#copy(await this.#snapshot(WebKit2.SnapshotRegion.FULL_DOCUMENT), place);
+    // Nothing refers any more to the picture of the whole page, which is as large as a dozen others.
+    void pause(0).then(() => system.gc());
+    return copy;
   }
 
   /** Lies where the screen is drawn: from there it is shown at a tenth of the cost. */
