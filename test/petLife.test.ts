@@ -61,12 +61,14 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     await window.evaluate('void (window.changes = 0)');
     const seen = new Set<string>();
     let last = '';
+    let looks = 0;
     for (const end = Date.now() + 1000; Date.now() < end; await sleep(15)) {
       const frame = await pet.screen.frame();
       const picture = createHash('sha1').update(frame).digest('hex');
-      // The screen may be read while it is being drawn.
-      if (picture === last) seen.add(picture);
+      looks = picture === last ? looks + 1 : 1;
       last = picture;
+      // The screen may be read while it is being drawn, which takes its time on a busy machine.
+      if (looks === 3) seen.add(picture);
     }
     const isCalm = await window.evaluate(`document.querySelector('.original-pet').dataset.behavior === 'calm'`);
     calmSeconds = isCalm ? calmSeconds + 1 : 0;

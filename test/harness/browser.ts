@@ -77,6 +77,10 @@ export class BrowserPage {
       this.#waiting.get(id)?.(result ?? { error });
       this.#waiting.delete(id);
     };
+    // A page that closes may be gone before it has said so.
+    socket.onclose = () => {
+      for (const answer of this.#waiting.values()) answer({ error: 'The page has gone' });
+    };
   }
 
   static async connect(url: string): Promise<BrowserPage> {
@@ -102,8 +106,8 @@ export class BrowserPage {
 
   async evaluate<Result>(expression: string): Promise<Result> {
     const answer = await this.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
-    const { result, exceptionDetails } = answer as { result: { value: Result }; exceptionDetails?: unknown };
-    if (exceptionDetails) throw new Error(JSON.stringify(exceptionDetails));
+    const { result, exceptionDetails, error } = answer as { result: { value: Result } } & Answer;
+    if (exceptionDetails || error) throw new Error(JSON.stringify(exceptionDetails ?? error));
     return result.value;
   }
 
