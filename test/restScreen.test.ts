@@ -59,6 +59,17 @@ test('a locked screen, a page that dies, another display and a quit leave the pe
   const { pet, pressKeys, rest, isOver } = await startTired();
   const others = programsOf(pet, /^WebKitWeb/);
   const screen = await rest();
+  // While a display changes, the window may have no size at all.
+  await screen.evaluate(`(async () => {
+    const resize = (innerWidth) => {
+      Object.defineProperty(window, 'innerWidth', { value: innerWidth, configurable: true });
+      dispatchEvent(new Event('resize'));
+      return new Promise((pass) => setTimeout(pass, 300));
+    };
+    const { innerWidth } = window;
+    await resize(0);
+    await resize(innerWidth);
+  })()`);
   await pet.emit('lock-screen');
   await until('nothing to be shown', async () => !(await screen.report()).visible);
   await pet.emit('unlock-screen');

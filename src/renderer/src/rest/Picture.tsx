@@ -46,6 +46,8 @@ export function Picture({ src, width, height, scale, isTile = false, ...rest }: 
       // Tiles end on whole pixels, where the next one begins.
       const wide = scale ? Math.round(image.width * scale * devicePixelRatio) : across;
       const high = scale ? Math.round(image.height * scale * devicePixelRatio) : down;
+      // A display that changes may leave the window without any size for a moment.
+      if (wide < 1 || high < 1) return;
       const left = isTile ? 0 : Math.round((across - wide) / 2);
       const source = shrunk(image, wide);
       for (let x = left; x < (isTile ? across : left + 1); x += wide)
