@@ -5,6 +5,8 @@ import { edgeTurnOf } from './edgeTurn.ts';
 
 /** So many films the desktop keeps, at some four megabytes each. */
 const most = 5;
+/** The desktop may be busy, or take no pictures of a window that is hidden. Then the page shows the film this time. */
+const patienceMs = 300;
 /** Those that the desktop has. The one that was shown last is the last. */
 const kept = new Map<string, Promise<unknown>>();
 
@@ -43,12 +45,15 @@ export async function project(place: Element, picture: HTMLImageElement, strip: 
     kept.delete(each);
     keeper.forgetFilm(each);
   }
-  try {
-    await film;
-  } catch {
-    kept.delete(url);
-    return null;
-  }
+  const hasCome = film.then(
+    () => true,
+    () => {
+      kept.delete(url);
+      return false;
+    },
+  );
+  const isLate = new Promise<boolean>((pass) => setTimeout(pass, patienceMs, false));
+  if (!(await Promise.race([hasCome, isLate]))) return null;
   const { x, y } = place.getBoundingClientRect();
   keeper.showFilm(url, { x: Math.round(x), y: Math.round(y) });
   return () => keeper.endFilm();
