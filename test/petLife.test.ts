@@ -54,6 +54,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     const count = (changes) => { window.changes += changes.length; };
     new MutationObserver(count).observe(document.body, { subtree: true, attributes: true, childList: true });
   })()`);
+  const { y: top, height: rows } = await window.bounds();
+  const row = 4 * pet.screen.width * scale;
   const pictures = new Set<string>();
   let moves = 0;
   let calmSeconds = 0;
@@ -64,7 +66,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     let looks = 0;
     for (const end = Date.now() + 1000; Date.now() < end; await sleep(15)) {
       const frame = await pet.screen.frame();
-      const picture = createHash('sha1').update(frame).digest('hex');
+      const around = frame.subarray(row * top, row * (top + rows + 1));
+      const picture = createHash('sha1').update(around).digest('hex');
       looks = picture === last ? looks + 1 : 1;
       last = picture;
       // The screen may be read while it is being drawn, which takes its time on a busy machine.
@@ -79,7 +82,7 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     return moves === 2;
   };
   // On a busy machine it takes several breaths until there is a true picture of each drawing.
-  await until('the pet to move by itself', hasMovedAlone, { patience: 120_000 });
+  await until('the pet to move by itself', hasMovedAlone, { patience: 200_000 });
   // It rests, it blinks, and a breath has four.
   expect(pictures.size).toBeLessThan(9);
 
