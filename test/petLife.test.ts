@@ -29,6 +29,7 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
   // It is told seldom of a hand that strokes it, and always where that comes to rest.
   await window.evaluate(`void (window.strokes = [],
     addEventListener('pointermove', ({ screenX }) => strokes.push(screenX)))`);
+  const started = Date.now();
   const [middle, down] = [Math.round(x + width / 2), y + width / 2];
   await pet.hand.follow(
     [30, -30, 20].map((aside) => ({ x: middle + aside, y: down })),
@@ -38,7 +39,7 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
     const felt = await window.evaluate<number[]>('strokes');
     return felt.at(-1) === middle + 20 && felt;
   });
-  expect(strokes.length).toBeLessThan(25);
+  expect(strokes.length).toBeLessThan((Date.now() - started) / 50);
 
   const poked = untilIt('poked');
   await pet.hand.click();
