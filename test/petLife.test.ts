@@ -52,6 +52,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   const window = await pet.window('pet');
   await pet.hand.move({ x: 1, y: 1 });
   await window.evaluate(`(() => {
+    // Its eyes would follow the pointer until the first gesture, and rest from then on.
+    dispatchEvent(new Event('blur'));
     const count = (changes) => { window.changes += changes.length; };
     new MutationObserver(count).observe(document.body, { subtree: true, attributes: true, childList: true });
   })()`);
