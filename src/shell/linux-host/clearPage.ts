@@ -98,7 +98,10 @@ export class ClearPage {
 
   /** A copy of what the page has there, also where nobody can see it. */
   async copyUnseen(place: Rectangle): Promise<cairo.Surface> {
-    const copy = this.#copy(await this.#snapshot(WebKit2.SnapshotRegion.FULL_DOCUMENT), place);
+    const picture = await this.#snapshot(WebKit2.SnapshotRegion.FULL_DOCUMENT);
+    const end = this.#view.get_scale_factor() * (place.y + place.height);
+    if (picture && picture.getHeight() < end) throw new Error('The page ends before');
+    const copy = this.#copy(picture, place);
     // Nothing refers any more to the picture of the whole page, which is as large as a dozen others.
     void pause(0).then(() => system.gc());
     return copy;

@@ -1,4 +1,4 @@
-import { type HTMLAttributes, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type HTMLAttributes, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { filmAcross } from '../../../../shared/characterResources/films.ts';
 import { pageTime } from '../pageTime.ts';
 import type { FilmStrip } from './characterPictures.ts';
@@ -22,7 +22,8 @@ export function Film({ strip, isWholePet = false, onStart = nothing, onFailure =
   const { animatedUrl, times } = film;
   const start = useEffectEvent(onStart);
   const fail = useEffectEvent(onFailure);
-  useEffect(() => {
+  // It ends with the picture in which the pet is back.
+  useLayoutEffect(() => {
     const element = view.current!;
     const lastRow = Math.ceil(times.length / filmAcross) - 1;
     const show = (drawing: number) => {

@@ -12,11 +12,12 @@ const kept = new Map<string, Promise<unknown>>();
 
 /** All drawings side by side, below what can be seen. */
 function layOut(picture: HTMLImageElement): { corner: { x: number; y: number }; clear: Off } {
-  const corner = { x: 0, y: innerHeight };
   picture.decoding = 'sync';
-  picture.style.cssText = `position: absolute; left: 0; top: ${corner.y}px; width: ${filmAcross * filmSize}px`;
+  picture.style.cssText = `position: absolute; left: 0; top: ${innerHeight}px; width: ${filmAcross * filmSize}px`;
   document.body.append(picture);
-  return { corner, clear: () => picture.remove() };
+  // To ask where it lies also makes room for it: the desktop's picture ends where the page did the last time.
+  const { x, y } = picture.getBoundingClientRect();
+  return { corner: { x, y }, clear: () => picture.remove() };
 }
 
 async function keep(picture: HTMLImageElement, { animatedUrl: url, times }: FilmStrip): Promise<void> {
