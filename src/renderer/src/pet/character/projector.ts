@@ -54,7 +54,8 @@ export async function project(place: Element, picture: HTMLImageElement, strip: 
     },
   );
   const isLate = new Promise<boolean>((pass) => setTimeout(pass, patienceMs, false));
-  if (!(await Promise.race([hasCome, isLate]))) return null;
+  // What it was for may be over by now.
+  if (!(await Promise.race([hasCome, isLate])) || !place.isConnected) return null;
   const { x, y } = place.getBoundingClientRect();
   keeper.showFilm(url, { x: Math.round(x), y: Math.round(y) });
   return () => keeper.endFilm();
