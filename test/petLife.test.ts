@@ -90,7 +90,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   expect(pictures.size).toBeLessThan(9);
 
   const stirs = () => window.evaluate<boolean>(`document.querySelector('.pet-ambient-motion[hidden]') !== null`);
-  await until('the desktop to show a gesture', stirs);
+  // The page shows those itself for which the desktop was too busy.
+  await until('the desktop to show a gesture', stirs, { patience: 120_000 });
   const { x, y, width, height } = await window.see({ css: '.pet-drag' });
   const start = pet.screen.width * Math.round(scale * (y + 0.6 * height)) + scale * Math.round(x);
   const poses = new Set<string>();

@@ -6,7 +6,7 @@ import { edgeTurnOf } from './edgeTurn.ts';
 /** So many films the desktop keeps, at some four megabytes each. */
 const most = 5;
 /** The desktop may be busy, or take no pictures of a window that is hidden. Then the page shows the film this time. */
-const patienceMs = 300;
+const patienceMs = 800;
 /** Those that the desktop has. The one that was shown last is the last. */
 const kept = new Map<string, Promise<unknown>>();
 
