@@ -16,7 +16,9 @@ export class DropTarget {
   readonly #windows: PageWindows;
   readonly #push: Push;
   readonly #clock: Clock;
-  #isActive = true;
+  /** Until the feature is switched on, nobody would take the files. */
+  #isActive = false;
+  #hasPetAppeared = false;
   #window: DesktopWindow | null = null;
   #character: DropTargetRect | null = null;
   #lastBounds: Rectangle | null = null;
@@ -33,7 +35,9 @@ export class DropTarget {
     return this.#window?.isDestroyed() ? null : this.#window;
   }
 
+  /** First when the pet can be seen, which shall not wait for it. */
   createDropTargetWindow(): void {
+    this.#hasPetAppeared = true;
     if (!this.#isActive || this.window || !this.#pet.window) return;
     const window = this.#windows.open('pet-drop', {
       title: 'Vantrel Pal Drop Target',
@@ -68,12 +72,12 @@ export class DropTarget {
   setDesktopArchiveActive(active: boolean): void {
     if (active === this.#isActive) return;
     this.#isActive = active;
-    if (active) {
-      this.createDropTargetWindow();
-      this.syncDropTarget();
-    } else {
+    if (!active) {
       this.#push('pet:desktopArchiveDragActive', false);
       this.#closeWindow();
+    } else if (this.#hasPetAppeared) {
+      this.createDropTargetWindow();
+      this.syncDropTarget();
     }
   }
 

@@ -288,6 +288,8 @@ test('a pet that makes way comes back without the keyboard, and only if it could
 test('files are taken where the character is, except while it is carried', async () => {
   const pet = await startPet([main], dockedLeft);
   const { controller, pushes } = pet;
+  expect(pet.windows.open.map(({ role }) => role)).toEqual(['pet']);
+  controller.setDesktopArchiveActive(true);
   const target = () => pet.windows.find('pet-drop');
   controller.setDropTargetBounds({ x: 20.4, y: 30, width: 100, height: 90 });
   expect([target().isVisible(), target().getBounds()]).toEqual([true, { x: 20, y: 440, width: 100, height: 90 }]);
