@@ -4,12 +4,12 @@ import type { SceneProps } from './sceneProps.ts';
 import { sceneryUrl } from './scenery.ts';
 import { useWindowSize } from './useWindowSize.ts';
 
-export function FootballScene({ host, language, elapsedMs, isStill }: SceneProps) {
+export function FootballScene({ host, ...performance }: SceneProps) {
   const { width, height } = useWindowSize();
   return (
     <div className="football" data-host={host}>
       <Picture src={sceneryUrl('pitch')} width={width} height={height} scale={height / 1080} />
-      {host && <FootballCast language={language} elapsedMs={elapsedMs} isStill={isStill} />}
+      {host && <FootballCast {...performance} />}
     </div>
   );
 }

@@ -56,7 +56,13 @@ export function RestScreenApp({ host, language, sessionStartedAt, preferences }:
             data-leaving={isLeaving}
             aria-hidden={isLeaving}
           >
-            <Scene host={host} language={language} elapsedMs={shown.sceneElapsedMs} isStill={isLeaving} />
+            <Scene
+              host={host}
+              language={language}
+              elapsedMs={shown.sceneElapsedMs}
+              isOnly={shown.isOnly}
+              isStill={isLeaving}
+            />
           </div>
         );
       })}

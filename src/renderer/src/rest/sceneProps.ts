@@ -6,6 +6,8 @@ export interface SceneProps {
   language: Language;
   /** How far the scene had come when this window first showed it. */
   elapsedMs: number;
+  /** No other scene follows: what ends begins anew. */
+  isOnly: boolean;
   /** It fades away, and nothing in it moves any more. */
   isStill: boolean;
 }

@@ -30,7 +30,8 @@ test.each([
   [300_000, { ...both, enabledSceneIds: [football] }, football, 300_000, 0],
   [300_000, { ...both, mode: 'fixed' as const }, walk, 300_000, 0],
 ])('after %i ms the right scene is on', (elapsed, preferences, sceneId, sceneElapsedMs, cycleIndex) => {
-  expect(resolveRestScene(elapsed, preferences)).toEqual({ sceneId, sceneElapsedMs, cycleIndex });
+  const isOnly = preferences !== both;
+  expect(resolveRestScene(elapsed, preferences)).toEqual({ sceneId, sceneElapsedMs, cycleIndex, isOnly });
 });
 
 test('a scene that is over fades away behind the next one', () => {

@@ -44,6 +44,8 @@ export interface ScenePosition {
   sceneElapsedMs: number;
   /** Another one for every scene that begins. */
   cycleIndex: number;
+  /** No other one follows. */
+  isOnly: boolean;
 }
 
 /** At least one scene is enabled, and the fixed one is among them. */
@@ -72,7 +74,7 @@ export function resolveRestScene(elapsedMs: number, preferences: Partial<RestScr
   const elapsed = Math.max(0, elapsedMs);
   const { mode, fixedSceneId } = normalizeRestScreenPreferences(preferences);
   const rotation = mode === 'fixed' ? [fixedSceneId] : restSceneRotation(preferences);
-  if (rotation.length === 1) return { sceneId: rotation[0]!, sceneElapsedMs: elapsed, cycleIndex: 0 };
+  if (rotation.length === 1) return { sceneId: rotation[0]!, sceneElapsedMs: elapsed, cycleIndex: 0, isOnly: true };
 
   const total = rotation.reduce((sum, id) => sum + restScenes[id].durationMs, 0);
   let sceneElapsedMs = elapsed % total;
@@ -85,5 +87,6 @@ export function resolveRestScene(elapsedMs: number, preferences: Partial<RestScr
     sceneId: rotation[index]!,
     sceneElapsedMs,
     cycleIndex: Math.floor(elapsed / total) * rotation.length + index,
+    isOnly: false,
   };
 }

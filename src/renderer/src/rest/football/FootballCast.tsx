@@ -1,8 +1,9 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
-import type { CharacterId, Language } from '../../../../shared/values.ts';
+import type { CharacterId } from '../../../../shared/values.ts';
 import { getCharacterResources, resolveBundledAssetUrl } from '../../kit/characterResources.ts';
 import { useReducedMotion } from '../../kit/reducedMotion.ts';
 import { Picture } from '../Picture.tsx';
+import type { SceneProps } from '../sceneProps.ts';
 import { useWindowSize } from '../useWindowSize.ts';
 import { type FlightEffect, footballScene, type Mark, sampleFootballScene } from './director.ts';
 import type { Size } from './motion.ts';
@@ -34,22 +35,14 @@ const centred = ({ at, size, opacity, degrees = 0 }: Mark): CSSProperties => ({
 
 const smallest: Size = { width: 320, height: 240 };
 
-/** Both at play. The performance begins anew every 18 seconds. */
-export function FootballCast({
-  language,
-  elapsedMs,
-  isStill,
-}: {
-  language: Language;
-  elapsedMs: number;
-  isStill: boolean;
-}) {
+/** Both at play, for 18 seconds; then they begin anew, or stand until the next scene is there. */
+export function FootballCast({ language, elapsedMs, isOnly, isStill }: Omit<SceneProps, 'host'>) {
   const reducedMotion = useReducedMotion();
   const window = useWindowSize();
   const width = Math.max(window.width, smallest.width);
   const height = Math.max(window.height, smallest.height);
   const scene = useMemo(() => footballScene(compileFootballPerformance({ width, height })), [width, height]);
-  const now = usePerformanceTime(elapsedMs, isStill || reducedMotion);
+  const now = usePerformanceTime(elapsedMs, isOnly, isStill || reducedMotion);
   const sample = sampleFootballScene(scene, now, reducedMotion);
   const { director, shadows, feedback, flightEffect } = sample;
   const { ball, ballLayer } = director;
@@ -95,20 +88,22 @@ export function FootballCast({
 }
 
 /** Milliseconds of the performance; it stands while nothing shall move. */
-function usePerformanceTime(startMs: number, isStill: boolean): number {
-  const [now, setNow] = useState(startMs % performanceMs);
+function usePerformanceTime(elapsedMs: number, isEndless: boolean, isStill: boolean): number {
+  const startMs = elapsedMs % performanceMs;
+  const [now, setNow] = useState(startMs);
   useEffect(() => {
     if (isStill) return;
     let frame = 0;
     let origin: number | undefined;
     const draw = (time: number) => {
-      origin ??= time - (startMs % performanceMs);
-      setNow((time - origin) % performanceMs);
+      origin ??= time - startMs;
+      const passed = time - origin;
+      setNow(isEndless ? passed % performanceMs : Math.min(passed, performanceMs));
       frame = requestAnimationFrame(draw);
     };
     frame = requestAnimationFrame(draw);
     return () => cancelAnimationFrame(frame);
-  }, [startMs, isStill]);
+  }, [startMs, isEndless, isStill]);
   return now;
 }
 
