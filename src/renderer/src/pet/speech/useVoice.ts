@@ -52,7 +52,12 @@ export function useVoice(place: PetPlace) {
       new ProactiveFeedback({
         api: petApi,
         clock: systemClock,
-        close: (promptId) => bubbles.dismissActiveIfSource(promptKey(promptId)),
+        close(promptId) {
+          const key = promptKey(promptId);
+          bubbles.dismissActiveIfSource(key);
+          // A question may have folded since it was disliked.
+          if (bubbles.compactProactive?.descriptor.sourceKey === key) bubbles.dismissCompact();
+        },
       }),
   );
   const notices = useLive(() => new PendingNotices(systemClock));
