@@ -22,6 +22,8 @@ interface Family<BuiltIn, Fetched extends { packId: string }, Service> {
   area: string;
   channel: ContentChannel<Fetched>;
   load(packPath: string, provenancePath: string): { pack: BuiltIn; sha256: string };
+  /** What the log says of the pack that came with the application. */
+  describe(sha256: string, itemCount: number): Record<string, unknown>;
   serve(pack: BuiltIn): Service;
   activate(service: Service, fetched: FetchedPack<Fetched>): void;
   active(service: Service): { packId: string; manifestGeneratedAt: string };
@@ -33,17 +35,21 @@ export function openContentFamily<BuiltIn extends { itemCount: number }, Fetched
   family: Family<BuiltIn, Fetched, Service>,
 ): { service?: Service; stop: Off } {
   const { contentRoot, version, contentServer: server, clock, log, fetch } = given;
-  const { area, channel, load, serve, activate, active } = family;
+  const { area, channel, load, describe, serve, activate, active } = family;
   const file = (name: string) => join(contentRoot, channel.folder, name);
   try {
     const { pack, sha256 } = load(file('fallback-v1.json'), file('fallback-v1.provenance.json'));
     const service = serve(pack);
     const remoteEnabled = Boolean(server.host && server.keys.length);
+    let source = 'builtin';
     let stop: Off = () => {};
     if (remoteEnabled) {
       const cache = new ContentCache(channel, given);
       const fetched = cache.loadLastSafe({ keys: server.keys, version, now: clock.now() });
-      if (fetched) activate(service, fetched);
+      if (fetched) {
+        activate(service, fetched);
+        source = 'remote-cache';
+      }
       const updater = new ContentUpdater({
         ...{ channel, server, version, cache, fetch, calendar: given },
         active: () => active(service),
@@ -52,7 +58,7 @@ export function openContentFamily<BuiltIn extends { itemCount: number }, Fetched
       stop = updater.schedule((error) => log.logError(`${area}.updateFailed`, error));
     }
     const { packId } = active(service);
-    log.logInfo(`${area}.loaded`, { packId, fallbackSha256: sha256, fallbackItemCount: pack.itemCount, remoteEnabled });
+    log.logInfo(`${area}.loaded`, { packId, ...describe(sha256, pack.itemCount), source, remoteEnabled });
     return { service, stop };
   } catch (error) {
     log.logError(`${area}.disabledInvalidFallback`, error);

@@ -26,6 +26,7 @@ export function createProactiveBundle(
     area: 'proactiveContent',
     channel: lineChannel,
     load: loadProactiveFallbackPack,
+    describe: (fallbackSha256, fallbackItemCount) => ({ fallbackSha256, fallbackItemCount }),
     serve: (pack) =>
       new ProactiveContentService({
         pack,
@@ -40,6 +41,7 @@ export function createProactiveBundle(
     area: 'tapReplies',
     channel: tapReplyChannel,
     load: loadTapReplyFallbackPack,
+    describe: (sha256, itemCount) => ({ sha256, itemCount }),
     serve: (pack) => new TapReplyService({ pack, state: openTapReplyState(given) }),
     activate: (service, { pack }) => service.activate(pack),
     active(service) {
@@ -51,6 +53,7 @@ export function createProactiveBundle(
     area: 'routineReminders',
     channel: routineChannel,
     load: loadRoutineFallbackPack,
+    describe: (sha256, fallbackItemCount) => ({ sha256, fallbackItemCount }),
     serve: (pack) => new RoutineContentService({ pack, state: openRoutineState(given), calendar: given }),
     activate: (service, { pack, manifestGeneratedAt }) => service.activate(pack, 'remote-cache', manifestGeneratedAt),
     active: (service) => service.activePackInfo(),
