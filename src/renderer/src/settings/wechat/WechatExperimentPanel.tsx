@@ -18,9 +18,9 @@ import { WechatChannel } from './wechatChannel.ts';
 
 /** The page of a tab that is there only while its plugin runs. */
 export function WechatPage() {
-  const { wechat: texts } = useTexts();
+  const { tabs } = useTexts();
   return (
-    <Slot id="settings.wechat-experiment" title={texts.heading}>
+    <Slot id="settings.wechat-experiment" title={tabs.experiments.label}>
       <WechatExperimentPanel />
     </Slot>
   );
