@@ -89,19 +89,19 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
   // It rests, it blinks, and a breath has four.
   expect(pictures.size).toBeLessThan(9);
 
-  const stirs = () => window.evaluate<boolean>(`document.querySelector('.pet-ambient-motion[hidden]') !== null`);
-  // The page shows those itself for which the desktop was too busy.
-  await until('the desktop to show a gesture', stirs, { patience: 120_000 });
   const { x, y, width, height } = await window.see({ css: '.pet-drag' });
   const start = pet.screen.width * Math.round(scale * (y + 0.6 * height)) + scale * Math.round(x);
+  const stirs = () => window.evaluate<boolean>(`document.querySelector('.pet-ambient-motion[hidden]') !== null`);
   const poses = new Set<string>();
-  for (let isOver = false; !isOver; isOver = !(await stirs())) {
+  const hasStirred = async () => {
+    const wasStirring = await stirs();
     const { pixels } = await pet.screen.look();
     const across = pixels.subarray(3 * start, 3 * (start + scale * Math.round(width)));
     // Where the screen is grey there is no pet.
     expect(across.some((part) => part !== 0x80)).toBe(true);
-    poses.add(createHash('sha1').update(across).digest('hex'));
-    await sleep(15);
-  }
-  expect(poses.size).toBeGreaterThan(3);
+    if (wasStirring && (await stirs())) poses.add(createHash('sha1').update(across).digest('hex'));
+    return poses.size > 3;
+  };
+  // On a busy machine little is seen of each gesture, and some are shown by the page.
+  await until('the desktop to show gestures', hasStirred, { patience: 150_000, pause: 15 });
 });
