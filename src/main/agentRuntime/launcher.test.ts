@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../../shared/clock.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
@@ -14,11 +14,11 @@ import { terminalLauncherScript } from './terminal.ts';
 let home: string;
 beforeEach(() => {
   home = join(temporaryFolder(), "it's home");
-  mkdirSync(join(home, 'bin'), { recursive: true });
 });
 
-function program(name: string, script: string): string {
-  const path = join(home, 'bin', name);
+function program(name: string, script: string, folder = 'bin'): string {
+  const path = join(home, folder, name);
+  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, `#!/bin/sh\n${script}\n`);
   chmodSync(path, 0o700);
   return path;
@@ -53,8 +53,10 @@ test('Codex opens in a terminal, at home, and is told where it runs', async () =
   await expect(launcher().open('codex_cli')).rejects.toMatchObject({ code: 'ENOENT' });
 });
 
-test('DeepSeek Harness is started only when its port is free, and its page is opened once', async () => {
-  program('dsh', 'echo "$1" > "$HOME/said"');
+test('DeepSeek Harness is started with its own Node, only when its port is free, and its page is opened once', async () => {
+  const nvm = '.nvm/versions/node/v22.12.0/bin';
+  program('dsh', 'exec node "$1"', nvm);
+  program('node', 'echo "$1" > "$HOME/said"', nvm);
   program('x-terminal-emulator', 'exec "$2"');
   const opened: string[] = [];
   const openInBrowser = (url: string) => opened.push(url);

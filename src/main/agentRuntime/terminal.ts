@@ -1,5 +1,5 @@
 import { accessSync, constants } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { AgentSourceId } from '../../shared/values.ts';
 import { quotePosixShellArgument } from '../base/shellQuote.ts';
 
@@ -35,6 +35,8 @@ export function terminalLauncherScript(given: {
     // Few Linux systems have the shell of macOS.
     platform === 'darwin' ? '#!/bin/zsh' : '#!/bin/sh',
     `cd ${quotePosixShellArgument(folder)} || exit 1`,
+    // The Node that it wants may lie beside it. The scripts of npm on Windows look there by themselves.
+    `export PATH=${quotePosixShellArgument(dirname(command))}:"$PATH"`,
     ...(isCodex ? ['export VANTREL_CODEX_SURFACE=codex_cli'] : []),
     `exec ${quotePosixShellArgument(command)}${page}`,
   ];
