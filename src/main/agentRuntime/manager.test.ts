@@ -52,7 +52,7 @@ const scan = async () => {
   return { ...snapshot, targets: snapshot.targets.map((target) => ({ ...target, integration })) };
 };
 
-async function start(changes: Partial<AgentRuntimeManagerGiven> = {}): Promise<AgentRuntimeManager> {
+function create(changes: Partial<AgentRuntimeManagerGiven> = {}): AgentRuntimeManager {
   const manager = new AgentRuntimeManager({
     userDataDirectory: folder,
     outboxDirectory: outbox,
@@ -65,6 +65,10 @@ async function start(changes: Partial<AgentRuntimeManagerGiven> = {}): Promise<A
     ...changes,
   });
   manager.subscribe((overview) => pushes.push(overview));
+  return manager;
+}
+async function start(changes: Partial<AgentRuntimeManagerGiven> = {}): Promise<AgentRuntimeManager> {
+  const manager = create(changes);
   await manager.initialize();
   return manager;
 }
@@ -132,6 +136,19 @@ test('a full disk is an answer, and no call that hangs or breaks', async () => {
   expect(await manager.install('codex')).toMatchObject({ ok: false, errorCode: 'START_FAILED' });
   expect(await manager.pause('codex')).toMatchObject({ ok: false, errorCode: 'UPDATE_FAILED' });
   expect(await manager.uninstall('codex')).toMatchObject({ ok: false, errorCode: 'UPDATE_FAILED' });
+});
+
+test('what the user does while the pet still starts leaves the other agents on', async () => {
+  const before = await start();
+  await before.install('dsh');
+  await before.shutdown();
+  for (const action of ['install', 'pause', 'resume', 'uninstall'] as const) {
+    const manager = create();
+    const early = manager[action]('codex');
+    await manager.initialize();
+    expect([action, (await early).overview.runtimes.dsh.enabled]).toEqual([action, true]);
+    await manager.shutdown();
+  }
 });
 
 test('what happened while the pet was away is known, and not acted out', async () => {

@@ -62,7 +62,7 @@ export class AgentRuntimeManager {
   /** What runs in the background and has to settle before the end. */
   readonly #tasks = new Set<Promise<unknown>>();
   #timers: Off[] = [];
-  /** What gathered while the pet was away is known from then on. */
+  /** What is stored, and what gathered while the pet was away, is known from then on. A change before would lose it. */
   readonly #opened = Promise.withResolvers<void>();
   #isReady = false;
   #hasEnded = false;
@@ -165,6 +165,7 @@ export class AgentRuntimeManager {
   }
 
   async resume(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    await this.#opened.promise;
     return this.#connect(runtime, async (adapter) => {
       this.#state.setEnabled(runtime, true);
       return adapter.resume();
@@ -172,6 +173,7 @@ export class AgentRuntimeManager {
   }
 
   async pause(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    await this.#opened.promise;
     const failed = this.#store(() => this.#state.setEnabled(runtime, false));
     await this.#pauseAdapter(runtime);
     this.#silence(runtime);
@@ -180,6 +182,7 @@ export class AgentRuntimeManager {
   }
 
   async uninstall(runtime: AgentRuntimeId): Promise<AgentActionResult> {
+    await this.#opened.promise;
     try {
       await this.#adapter(runtime).uninstall();
     } catch (error) {
@@ -260,6 +263,7 @@ export class AgentRuntimeManager {
     action: (adapter: AgentRuntimeAdapter) => Promise<AgentConnectionResult>,
     isUpdate = false,
   ): Promise<AgentActionResult> {
+    await this.#opened.promise;
     const wasEnabled = this.#state.isEnabled(runtime);
     return this.#connect(
       runtime,
