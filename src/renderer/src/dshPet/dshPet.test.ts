@@ -217,10 +217,12 @@ test('every phrase comes once before any comes again, and none twice in a row', 
 });
 
 test('it is dragged, but not by a trembling hand, and stays on the page', () => {
-  const stored = { 'vantrel-pal:overlay-position:v1': '{"x":5000,"y":5000}' };
+  const key = 'vantrel-pal:overlay-position:v1';
+  const stored = { [key]: '{"x":5000,"y":5000}' };
   const page = { width: 1280, height: 800 };
   const size = { width: 200, height: 154 };
   let resize = () => {};
+  let hear = (_key: string) => {};
   const place: Place = new Place({
     memory: memoryWith(stored),
     page: () => page,
@@ -229,7 +231,10 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
       resize = listener;
       return () => {};
     },
-    onStored: () => () => {},
+    onStored: (listener) => {
+      hear = listener;
+      return () => {};
+    },
   });
   place.start();
   expect(place.state.position).toEqual({ x: 1072, y: 638 });
@@ -245,7 +250,12 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
   expect([taps, place.state.position]).toEqual([1, { x: 572, y: 338 }]);
   page.width = 400;
   resize();
-  expect(stored['vantrel-pal:overlay-position:v1']).toBe('{"x":192,"y":338}');
+  expect(place.state.position).toEqual({ x: 192, y: 338 });
+  // In another tab, whose page is larger, it stays where the user has put it.
+  stored[key] = '{"x":900,"y":100}';
+  hear(key);
+  resize();
+  expect([place.state.position, stored[key]]).toEqual([{ x: 192, y: 100 }, '{"x":900,"y":100}']);
   place.reset();
   expect([place.state.position, stored]).toEqual([null, {}]);
 });

@@ -74,7 +74,7 @@ export class Place extends Live<PlaceState> {
       onStored((stored) => {
         if (stored !== key && stored !== null) return;
         this.#set(readPosition(memory));
-        // The other tab may be larger.
+        // The page of the other tab may be larger.
         this.settle();
       }),
     ];
@@ -83,18 +83,15 @@ export class Place extends Live<PlaceState> {
     };
   }
 
-  /** Whatever has changed its size: it stays on the page. */
+  /** Whatever has changed its size: it stays on the page. Only the user moves it in the other tabs too. */
   settle(): void {
-    if (this.state.position) this.moveTo(this.state.position);
+    if (this.state.position) this.#set(this.#withinPage(this.state.position));
   }
 
-  moveTo({ x, y }: Point): void {
-    const { page, measure, memory } = this.#given;
-    const { width, height } = measure() ?? smallestSize;
-    const within = (value: number, room: number) => Math.max(margin, Math.min(value, Math.max(margin, room - margin)));
-    const position = { x: within(x, page().width - width), y: within(y, page().height - height) };
+  moveTo(point: Point): void {
+    const position = this.#withinPage(point);
     this.#set(position);
-    memory.write(key, JSON.stringify(position));
+    this.#given.memory.write(key, JSON.stringify(position));
   }
 
   nudge(x: number, y: number): void {
@@ -142,6 +139,13 @@ export class Place extends Live<PlaceState> {
     if (!overlay) return;
     const next = placePanel(overlay, this.#given.page(), panel);
     if (JSON.stringify(next) !== JSON.stringify(this.state.panel)) this.become({ ...this.state, panel: next });
+  }
+
+  #withinPage({ x, y }: Point): Point {
+    const { page, measure } = this.#given;
+    const { width, height } = measure() ?? smallestSize;
+    const within = (value: number, room: number) => Math.max(margin, Math.min(value, Math.max(margin, room - margin)));
+    return { x: within(x, page().width - width), y: within(y, page().height - height) };
   }
 
   #set(position: Point | null): void {
