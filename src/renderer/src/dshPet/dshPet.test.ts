@@ -221,12 +221,13 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
   const stored = { [key]: '{"x":5000,"y":5000}' };
   const page = { width: 1280, height: 800 };
   const size = { width: 200, height: 154 };
+  const corner = { x: 1062, y: 630 };
   let resize = () => {};
   let hear = (_key: string) => {};
   const place: Place = new Place({
     memory: memoryWith(stored),
     page: () => page,
-    measure: () => ({ ...size, ...(place.state.position ?? { x: 1062, y: 630 }) }),
+    measure: () => ({ ...size, ...(place.state.position ?? corner) }),
     onResize: (listener) => {
       resize = listener;
       return () => {};
@@ -258,6 +259,11 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
   expect([place.state.position, stored[key]]).toEqual([{ x: 192, y: 100 }, '{"x":900,"y":100}']);
   place.reset();
   expect([place.state.position, stored]).toEqual([null, {}]);
+  // The pet is shown above its dock while the panel is open.
+  place.makeRoom({ width: 310, height: 430 });
+  corner.y -= 112;
+  resize();
+  expect(place.state.panel).toMatchObject({ side: 'above', height: 502 });
 });
 
 test('the panel opens where there is room', () => {

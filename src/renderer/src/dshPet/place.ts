@@ -59,6 +59,8 @@ export function placePanel(overlay: Box, page: Size, panel: Size): PlaceState['p
 export class Place extends Live<PlaceState> {
   readonly #given: PlaceGiven;
   #press: { at: Point; grip: Point; tap: () => void } | undefined;
+  /** What the panel would like to have. */
+  #panel: Size = { width: 0, height: 0 };
 
   constructor(given: PlaceGiven) {
     const panel = { side: 'above', align: 'right', height: usualHeight } as const;
@@ -70,7 +72,10 @@ export class Place extends Live<PlaceState> {
     const { onResize, onStored, memory } = this.#given;
     this.settle();
     const ends = [
-      onResize(() => this.settle()),
+      onResize(() => {
+        this.settle();
+        this.makeRoom();
+      }),
       onStored((stored) => {
         if (stored !== key && stored !== null) return;
         this.#set(readPosition(memory));
@@ -134,7 +139,9 @@ export class Place extends Live<PlaceState> {
     else if (!isCancelled) press?.tap();
   }
 
-  makeRoom(panel: Size): void {
+  /** For a panel of this size, or again for the one that is there. */
+  makeRoom(panel = this.#panel): void {
+    this.#panel = panel;
     const overlay = this.#given.measure();
     if (!overlay) return;
     const next = placePanel(overlay, this.#given.page(), panel);
