@@ -251,7 +251,7 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
   expect([taps, place.state.position]).toEqual([1, { x: 572, y: 338 }]);
   page.width = 400;
   resize();
-  expect(place.state.position).toEqual({ x: 192, y: 338 });
+  expect(stored[key]).toBe('{"x":192,"y":338}');
   // In another tab, whose page is larger, it stays where the user has put it.
   stored[key] = '{"x":900,"y":100}';
   hear(key);

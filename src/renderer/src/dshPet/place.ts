@@ -59,6 +59,8 @@ export function placePanel(overlay: Box, page: Size, panel: Size): PlaceState['p
 export class Place extends Live<PlaceState> {
   readonly #given: PlaceGiven;
   #press: { at: Point; grip: Point; tap: () => void } | undefined;
+  /** Whose page may be larger: it is not moved there to what there is room for here. */
+  #isFromOtherTab = false;
   /** What the panel would like to have. */
   #panel: Size = { width: 0, height: 0 };
 
@@ -79,7 +81,7 @@ export class Place extends Live<PlaceState> {
       onStored((stored) => {
         if (stored !== key && stored !== null) return;
         this.#set(readPosition(memory));
-        // The page of the other tab may be larger.
+        this.#isFromOtherTab = true;
         this.settle();
       }),
     ];
@@ -88,13 +90,17 @@ export class Place extends Live<PlaceState> {
     };
   }
 
-  /** Whatever has changed its size: it stays on the page. Only the user moves it in the other tabs too. */
+  /** Whatever has changed its size: it stays on the page. */
   settle(): void {
-    if (this.state.position) this.#set(this.#withinPage(this.state.position));
+    const { position } = this.state;
+    if (!position) return;
+    if (this.#isFromOtherTab) this.#set(this.#withinPage(position));
+    else this.moveTo(position);
   }
 
   moveTo(point: Point): void {
     const position = this.#withinPage(point);
+    this.#isFromOtherTab = false;
     this.#set(position);
     this.#given.memory.write(key, JSON.stringify(position));
   }
