@@ -215,6 +215,7 @@ test('with plugins, events go their way, and only what has a plugin is looked fo
     ingress: null,
   };
   let isThere = false;
+  vscode = () => (isThere ? installed : null);
   const router: ApplicationEventRouter = {
     setEventConsumer(consumer) {
       consumers.event = consumer;
@@ -234,13 +235,15 @@ test('with plugins, events go their way, and only what has a plugin is looked fo
   expect([asked.length, readdirSync(outbox).length]).toEqual([1, 1]);
   isThere = true;
   consumers.ingress?.(true);
+  await vi.waitFor(() => expect(pushes.at(-1)?.vscode.availability).toBe('detected'));
+  pushes = [];
   await drain();
   expect(signals()).toEqual(['task.started']);
   clock.advance(30_000);
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(3);
   consumers.ingress?.(false);
   clock.advance(60_000);
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(3);
   await manager.shutdown();
   expect(consumers).toEqual({ event: null, ingress: null });
 });

@@ -190,6 +190,8 @@ export class ApplicationRuntimeManager {
     if (isActive) this.#ingressRequested.add(application);
     else this.#ingressRequested.delete(application);
     if (!this.#isReady) return;
+    // Without its plugin it was nowhere to be found.
+    if (isActive) void this.#links[application].probe().then(() => this.#emit());
     if (this.#ingressRequested.size > 0) this.#startDiscovery();
     else {
       this.#stopDiscovery?.();
