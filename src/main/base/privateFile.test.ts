@@ -65,6 +65,17 @@ test('a write that fails changes nothing and leaves nothing behind, not even in 
   expect([read(file), read(taken)]).toEqual(['old', 'of somebody else']);
 });
 
+test('a write-protected file can be replaced: its successor is protected once it is written', () => {
+  const disk = new MortalDisk();
+  let isWritable = false;
+  // Flushing opens the file again, which the system forbids to all but root.
+  disk.flush = (path) => {
+    isWritable = (statSync(path).mode & 0o200) !== 0;
+  };
+  writePrivateFile(file, 'new', { mode: 0o444, disk });
+  expect([isWritable, statSync(file).mode & 0o777]).toEqual([true, 0o444]);
+});
+
 test('unreadable files are put aside under names of their own', () => {
   const now = () => 1700;
   writePrivateFile(file, 'first');

@@ -25,11 +25,13 @@ export function writePrivateFile(path: string, content: string | Uint8Array, opt
   const previous = `${path}.bak.tmp`;
   if (folder !== 'leave') disk.createFolder(dirname(path));
   if (folder === 'close') disk.setMode(dirname(path), 0o700);
-  if (temporary !== undefined) disk.create(next, mode);
+  // Each step opens the file anew, so it may be write-protected only after the last.
+  const modeMeanwhile = mode | 0o600;
+  if (temporary !== undefined) disk.create(next, modeMeanwhile);
   try {
-    disk.write(next, content, mode);
-    disk.setMode(next, mode);
+    disk.write(next, content, modeMeanwhile);
     disk.flush(next);
+    disk.setMode(next, mode);
     if (backup && disk.exists(path)) {
       copyPrivately(path, previous, disk);
       disk.rename(previous, `${path}.bak`);
