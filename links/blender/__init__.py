@@ -7,6 +7,7 @@ import queue
 import re
 import sys
 import threading
+import time
 import tomllib
 from contextlib import suppress
 from datetime import datetime, timezone
@@ -76,11 +77,13 @@ class Reporter:
 
     def write_all(self):
         self.publish("runtime.connected")
+        next_heartbeat = time.monotonic() + HEARTBEAT_SECONDS
         while True:
             try:
-                heard = self.waiting.get(timeout=HEARTBEAT_SECONDS)
+                heard = self.waiting.get(timeout=max(0, next_heartbeat - time.monotonic()))
             except queue.Empty:
                 heard = ("runtime.heartbeat",)
+                next_heartbeat = time.monotonic() + HEARTBEAT_SECONDS
             if heard is None:
                 break
             self.publish(*heard)

@@ -49,6 +49,8 @@ function work(script: string): Promise<string> {
   return tools.run(executablePath, ['-b', '--python', path], limits);
 }
 
+const told = () => readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+
 const repositories = async () =>
   [
     ...(await tools.run(executablePath, ['--command', 'extension', 'repo-list'], limits)).matchAll(/^vantrel\w+/gm),
@@ -96,7 +98,7 @@ for use in (bpy.ops.wm.open_mainfile, bpy.ops.wm.save_as_mainfile):
     try: use(filepath='/nowhere/secret.blend')
     except RuntimeError: pass
 `);
-  const texts = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+  const texts = told();
   expect(texts.join()).not.toContain('secret');
   const events = texts.map((text) => ApplicationRuntimeEventSchema.parse(JSON.parse(text)));
   events.sort((one, next) => one.sequence - next.sequence);
@@ -111,6 +113,20 @@ for use in (bpy.ops.wm.open_mainfile, bpy.ops.wm.save_as_mainfile):
 
   expect(await link.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
   expect([readdirSync(own), await repositories()]).toEqual([[], '']);
+});
+
+test('a Blender in which much happens gives signs of life all the same', async () => {
+  const source = readFileSync(join(sources, '__init__.py'), 'utf8');
+  const resource = await archive({
+    '__init__.py': source.replace('HEARTBEAT_SECONDS = 30', 'HEARTBEAT_SECONDS = 0.5'),
+  });
+  await adapter({ resource }).invoke('install');
+  await work(`
+for _ in range(20):
+    bpy.ops.wm.save_as_mainfile(filepath=${JSON.stringify(join(home, 'busy.blend'))})
+    time.sleep(0.05)
+`);
+  expect(told().filter((text) => text.includes('runtime.heartbeat'))).not.toEqual([]);
 });
 
 test('an open Blender forgets the repository when it saves its settings: update and uninstall help all the same', async () => {
