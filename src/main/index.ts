@@ -4,7 +4,11 @@ import { isBrowserNativeHostLaunch } from './applicationRuntime/browser/identity
 if (isBrowserNativeHostLaunch(process.argv)) {
   // A browser started us and reads what we print. It gets neither a pet nor a word.
   const { runBrowserNativeHost } = await import('./applicationRuntime/browser/nativeHost.ts');
-  const { VANTREL_BROWSER_NATIVE_INTEGRATION_DIR, VANTREL_BROWSER_NATIVE_OUTBOX_DIR } = process.env;
+  // Electron sets `defaultApp` when it was told which folder to run. The desktop, which knows better, takes too long.
+  const isFromSources = !process.versions.electron || process.defaultApp;
+  const { VANTREL_BROWSER_NATIVE_INTEGRATION_DIR, VANTREL_BROWSER_NATIVE_OUTBOX_DIR } = isFromSources
+    ? process.env
+    : {};
   await runBrowserNativeHost({
     integrationDirectory: VANTREL_BROWSER_NATIVE_INTEGRATION_DIR || undefined,
     outboxDirectory: VANTREL_BROWSER_NATIVE_OUTBOX_DIR || undefined,

@@ -15,6 +15,7 @@ registerHooks({
       : next(specifier, context),
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3' });
+Object.defineProperty(process, 'defaultApp', { value: true });
 process.argv.splice(1, 1);
 const mainScript = createRequire(import.meta.url).resolve(resolve(process.argv[1] ?? ''));
 await import(pathToFileURL(mainScript).href);

@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../base/temporaryFolder.ts';
 import { ApplicationRuntimeEventSchema } from '../events.ts';
 import { type ApplicationEventType, outcomeOf } from '../eventTypes.ts';
-import { pinnedBrowserExtensionOrigin } from './identity.ts';
+import { browserIntegrationFolder, pinnedBrowserExtensionOrigin } from './identity.ts';
 import { runBrowserNativeHost } from './nativeHost.ts';
 
 let home: string;
@@ -151,8 +151,14 @@ test('a browser gets an exit code and no word, and an extension that is not ours
   expect(await launch(connected)).toEqual({ code: 0, output: '' });
   expect(written()).toEqual(['3 runtime.connected', '4 runtime.disconnected']);
   expect(await launch(connected, Buffer.from('rubbish'))).toEqual({ code: 1, output: '' });
-  rmSync(integrationDirectory, { recursive: true });
+  mkdirSync(join(home, '.vantrel-pal'));
+  renameSync(integrationDirectory, browserIntegrationFolder(home));
   expect(await launch(connected)).toEqual({ code: 1, output: '' });
+  // An installed pet keeps to the user's home, whatever the environment says.
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,Object.assign(process.versions,{electron:'1'})`);
+  expect(await launch(connected)).toEqual({ code: 0, output: '' });
+  vi.unstubAllEnvs();
 
   const strange = pinnedBrowserExtensionOrigin.replace('m', 'n');
   for (const argv of [[], [strange], [pinnedBrowserExtensionOrigin, pinnedBrowserExtensionOrigin]]) {
