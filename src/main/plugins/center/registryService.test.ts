@@ -138,6 +138,16 @@ test('what cannot be switched is refused, with the reason', async () => {
   expect(await off.setPluginEnabled(reminders, false)).toMatchObject(refused('REGISTRY_DISABLED'));
 });
 
+test('a plugin that needs another one waits for it, and comes on once that is there', async () => {
+  const [chat, wechat] = ['builtin.conversation-center', 'integration.wechat-experiment'];
+  const { service, itemOf } = open();
+  await service.initialize();
+  for (const id of [wechat, chat]) await service.setPluginEnabled(id, false);
+  expect(await service.setPluginEnabled(wechat, true)).toMatchObject(refused('LIFECYCLE_FAILED'));
+  expect(itemOf(wechat)).toMatchObject({ lifecycleState: 'inactive', userEnabled: false });
+  for (const id of [chat, wechat]) expect(await service.setPluginEnabled(id, true)).toMatchObject({ ok: true });
+});
+
 test('choices that cannot be read cost one run at most, and are kept', async () => {
   const first = open();
   await first.service.initialize();

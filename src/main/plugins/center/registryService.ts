@@ -159,6 +159,8 @@ export class PluginRegistryService {
       if (manifest.required || !manifest.disableable) throw new Refusal('PLUGIN_NOT_DISABLEABLE');
       if (!isUserControllable(manifest)) throw new Refusal('PLUGIN_NOT_CONTROLLABLE');
       if (!this.#host || this.#host.snapshot().safeMode) throw new Refusal('HOST_UNAVAILABLE');
+      // The host would count it as failed, and never start it again.
+      if (enabled && !this.#states.hasAllDependencies(manifest)) throw new Refusal('LIFECYCLE_FAILED');
       await this.#choose(this.#host, manifest, enabled);
     });
   }

@@ -13,6 +13,8 @@ interface DistributionActionsProps {
   installation: PluginInstallation;
   language: Language;
   actionsDisabled: boolean;
+  /** Something that it needs has to be on first. */
+  enableDisabled: boolean;
   onAction: (action: DistributionOperation, clearData: boolean) => void;
 }
 
@@ -26,7 +28,7 @@ const busyLabels = {
 
 /** What can be done with a plugin that comes from the official catalog. */
 export function DistributionActions(props: DistributionActionsProps) {
-  const { item, installation, language, actionsDisabled, onAction } = props;
+  const { item, installation, language, actionsDisabled, enableDisabled, onAction } = props;
   const { operation, canInstall, canEnable, canDisable, canUpdate, canRollback, canUninstall, canClearData } =
     installation;
   const texts = pluginCenterTexts[language];
@@ -50,7 +52,7 @@ export function DistributionActions(props: DistributionActionsProps) {
             ariaLabel: `${texts[action]}: ${item.displayName[language]}`,
             busyLabel: texts[busyLabels[action]],
             busy: operation === action,
-            disabled: isOut,
+            disabled: isOut || (action === 'enable' && enableDisabled),
             onAction: () => onAction(action, false),
           },
         ]

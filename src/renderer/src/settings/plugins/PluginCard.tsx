@@ -106,7 +106,7 @@ function statesOf(item: PluginCenterItem, language: Language): StatusItem[] {
 }
 
 /** The switch of a plugin that comes with the application. */
-function switchOf({ item, language, changing, actionsDisabled, onSetEnabled }: PluginCardProps): PluginAction[] {
+function switchOf({ item, language, needs, changing, actionsDisabled, onSetEnabled }: PluginCardProps): PluginAction[] {
   if (isRemote(item) || !item.userControllable) return [];
   const texts = pluginCenterTexts[language];
   const verb = item.userEnabled ? 'disable' : 'enable';
@@ -117,14 +117,14 @@ function switchOf({ item, language, changing, actionsDisabled, onSetEnabled }: P
       label: texts[verb],
       busyLabel: item.userEnabled ? texts.disabling : texts.enabling,
       busy: changing,
-      disabled: actionsDisabled,
+      disabled: actionsDisabled || (verb === 'enable' && needs.length > 0),
       ariaLabel: texts.switchAria(texts[verb], item.displayName[language]),
       onAction: () => onSetEnabled(!item.userEnabled),
     },
   ];
 }
 
-function Controls({ item, language, actionsDisabled, onDistributionAction }: PluginCardProps) {
+function Controls({ item, language, needs, actionsDisabled, onDistributionAction }: PluginCardProps) {
   const texts = pluginCenterTexts[language];
   const { installation, userEnabled } = item;
   if (installation && isRemote(item)) {
@@ -134,6 +134,7 @@ function Controls({ item, language, actionsDisabled, onDistributionAction }: Plu
         installation={installation}
         language={language}
         actionsDisabled={actionsDisabled}
+        enableDisabled={needs.length > 0}
         onAction={onDistributionAction}
       />
     );

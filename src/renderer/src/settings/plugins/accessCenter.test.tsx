@@ -43,12 +43,15 @@ const overviewOf = (...items: Partial<PluginCenterItem>[]): PluginCenterOverview
 });
 
 test('a card offers what can be done with its plugin now', () => {
-  const offers = (item: Partial<PluginCenterItem>, more: { changing?: boolean; manage?: boolean } = {}) => {
+  const offers = (
+    item: Partial<PluginCenterItem>,
+    more: { changing?: boolean; manage?: boolean; needs?: PluginCenterItem[] } = {},
+  ) => {
     const markup = renderToStaticMarkup(
       <PluginCard
         item={{ ...archive, ...item }}
         language="en"
-        needs={[]}
+        needs={more.needs ?? []}
         notice={null}
         changing={more.changing ?? false}
         actionsDisabled={more.changing ?? false}
@@ -87,6 +90,9 @@ test('a card offers what can be done with its plugin now', () => {
     'checkbox',
     'Uninstall plugin',
   ]);
+  const needs = [archive];
+  expect(offers({ userEnabled: false }, { needs })).toEqual(['(Enable)']);
+  expect(offers(fetched('update-available', 'Enable Update'), { needs })).toEqual(['(Enable)', 'Update plugin']);
   expect(offers(fetched('downloading', 'Enable Update', 'update'))).toEqual(['(Enable)', '(Downloading update…)']);
 });
 
