@@ -129,8 +129,12 @@ export function bringBackPlugins(given: {
       }),
   });
   const resume = () => migration.resume().catch((error) => log.logError('plugins.upgradeMigrationFailed', error));
+  let { status } = distribution.overview();
   distribution.subscribe(() => {
-    if (distribution.overview().status === 'ready' && migration.snapshot().status === 'failed') void resume();
+    const before = status;
+    status = distribution.overview().status;
+    const isNewCatalog = status === 'ready' && before !== 'ready';
+    if (isNewCatalog && migration.snapshot().status === 'failed') void resume();
   });
   void resume();
   return migration;
