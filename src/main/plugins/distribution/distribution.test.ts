@@ -118,6 +118,7 @@ class Machine {
       remote: {
         refreshCatalog: async () => {
           this.#fail('refresh');
+          this.troubles.delete('catalog');
           const plugins = [...this.offered].map(([id, version]) => ({
             manifest: { ...manifestOf(id), version },
             signerKeyId: 'k',
@@ -125,6 +126,7 @@ class Machine {
           return { sequence: 7, plugins };
         },
         downloadAndInstall: async (id: string) => {
+          this.#fail('catalog');
           this.#fail(`download ${id}`);
           const previous = this.installed.get(id)?.version ?? null;
           this.installed.set(id, { version: this.offered.get(id)!, previous, enabled: false, adopted: false });
@@ -299,6 +301,7 @@ test('whoever comes from an older application gets back what was in use and noth
   clock.advance(60_000);
   expect(seen.at(-1)).toBe('failed');
   machine.troubles.clear();
+  machine.troubles.set('catalog', new Error('It has expired'));
   clock.advance(60_000);
   await expect.poll(() => seen.at(-1)).toBe('completed');
   const agents = remotePluginIds.filter((id) => id.startsWith('agent.'));

@@ -122,7 +122,8 @@ export class FirstPartyPluginUpgradeMigration {
     this.#publish('running', state);
     try {
       const { distribution } = this.#given;
-      if (distribution.overview().status !== 'ready') await distribution.refreshCatalog();
+      // The one from the last try may have expired.
+      await distribution.refreshCatalog();
       const failures: unknown[] = [];
       for (const id of state.legacyPluginIds) {
         if (state.completedPluginIds.includes(id)) continue;
