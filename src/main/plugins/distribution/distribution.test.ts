@@ -284,7 +284,7 @@ function upgrade(given: { hasPriorLaunch: boolean; disabled?: string[] }) {
     resolveDisabledPluginIds: () => given.disabled ?? [],
     onStateChanged: ({ status }) => seen.push(status),
   });
-  return { machine, clock, storage, migration, seen };
+  return { machine, distribution, clock, storage, migration, seen };
 }
 
 test('whoever comes from an older application gets back what was in use and nothing else, also through a bad network', async () => {
@@ -308,6 +308,15 @@ test('whoever comes from an older application gets back what was in use and noth
   const wanted = remotePluginIds.filter((id) => !disabled.includes(id) && !agents.includes(id));
   expect([...machine.installed.keys()].sort()).toEqual([...wanted].sort());
   expect([...machine.installed.values()].every(({ enabled }) => enabled)).toBe(true);
+});
+
+test('what did not start and was removed by the user stays away', async () => {
+  const { machine, distribution, migration } = upgrade({ hasPriorLaunch: true });
+  machine.troubles.set(`enable ${archive}`, new Error('It does not start'));
+  expect(await migration.resume()).toMatchObject({ status: 'failed' });
+  await distribution.uninstall(archive, false);
+  expect(await migration.resume()).toMatchObject({ status: 'completed' });
+  expect(machine.installed.has(archive)).toBe(false);
 });
 
 test('a new user chooses for himself, also when his first start ended early', async () => {

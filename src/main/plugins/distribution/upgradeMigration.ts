@@ -70,6 +70,8 @@ export class FirstPartyPluginUpgradeMigration {
   #nextTry: Off = () => {};
   #pauseMs = firstPauseMs;
   #hasEnded = false;
+  /** They came and did not start. Whoever removes one does not want it back. */
+  readonly #unstarted = new Set<string>();
 
   constructor(given: Given) {
     this.#given = given;
@@ -121,9 +123,8 @@ export class FirstPartyPluginUpgradeMigration {
     let state = given;
     this.#publish('running', state);
     try {
-      const { distribution } = this.#given;
       // The one from the last try may have expired.
-      await distribution.refreshCatalog();
+      await this.#given.distribution.refreshCatalog();
       const failures: unknown[] = [];
       for (const id of state.legacyPluginIds) {
         if (state.completedPluginIds.includes(id)) continue;
@@ -134,6 +135,7 @@ export class FirstPartyPluginUpgradeMigration {
         } catch (error) {
           // One that does not start keeps no other from coming.
           failures.push(error);
+          this.#unstarted.add(id);
           continue;
         }
         const completedPluginIds = [...state.completedPluginIds, id];
@@ -150,25 +152,27 @@ export class FirstPartyPluginUpgradeMigration {
     }
   }
 
-  /** Answers what is left to do. The user may have switched it off since, or something that it needs. */
+  /** Answers what is left to do. The user may have switched off or removed it since, or something that it needs. */
   async #fetch(id: string): Promise<(() => Promise<unknown>) | undefined> {
     const { distribution } = this.#given;
     const entry = this.#entries.find((known) => known.id === id);
-    const disabled = this.#disabled();
-    if (!entry || [id, ...entry.targetManifest.dependencies.required].some((needed) => disabled.includes(needed)))
+    const installed = this.#installed();
+    const removed = [...this.#unstarted].filter((known) => !installed.includes(known));
+    const unwanted = [...this.#disabled(), ...removed];
+    if (!entry || [id, ...entry.targetManifest.dependencies.required].some((needed) => unwanted.includes(needed)))
       return undefined;
-    const look = () => distribution.installation(entry.targetManifest);
-    if (look().installedVersion === null) await distribution.install(id);
+    if (!installed.includes(id)) await distribution.install(id);
     // One that has stopped since is on all the same, and its card says what happened.
-    return look().canDisable ? undefined : () => distribution.setEnabled(id, true);
+    const { canDisable } = distribution.installation(entry.targetManifest);
+    return canDisable ? undefined : () => distribution.setEnabled(id, true);
   }
 
   /** All that was not switched off, and does not need what was. */
   #wanted(): string[] {
-    const installedPluginIds = this.#remote()
-      .filter(({ targetManifest }) => this.#given.distribution.installation(targetManifest).installedVersion !== null)
-      .map(({ id }) => id);
-    const { steps } = planPluginMigration({ disabledPluginIds: this.#disabled(), installedPluginIds }, this.#entries);
+    const { steps } = planPluginMigration(
+      { disabledPluginIds: this.#disabled(), installedPluginIds: this.#installed() },
+      this.#entries,
+    );
     return steps
       .filter(({ action }) => action === 'download-required' || action === 'retain-installed')
       .map(({ pluginId }) => pluginId);
@@ -176,6 +180,12 @@ export class FirstPartyPluginUpgradeMigration {
 
   #remote(): DistributionEntry[] {
     return this.#entries.filter(({ delivery }) => delivery === 'remote-optional');
+  }
+
+  #installed(): string[] {
+    return this.#remote()
+      .filter(({ targetManifest }) => this.#given.distribution.installation(targetManifest).installedVersion !== null)
+      .map(({ id }) => id);
   }
 
   #disabled(): string[] {
