@@ -6,6 +6,7 @@ import type { PluginCenterOverview } from '../../shared/plugins.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { pluginServer } from '../base/releaseSettings.ts';
 import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { PluginStorageScope } from '../plugins/base/storage.ts';
 import { PluginHost } from '../plugins/host/pluginHost.ts';
 import { launch } from './launch.ts';
 
@@ -13,6 +14,8 @@ vi.mock('../base/releaseSettings.ts', () => ({
   contentServer: { host: '', keys: [] },
   pluginServer: { host: 'plugins.test', catalogSigningKeys: {}, packageSigningKeys: {} },
 }));
+
+const core = ['resource.characters', 'system.pet-shell', 'system.settings-shell'];
 
 /** Starts a pet that has keys, and tells which plugins run and whether a picture of one of them is there. */
 async function start(environment: Record<string, string> = {}) {
@@ -31,7 +34,6 @@ async function start(environment: Record<string, string> = {}) {
 }
 
 test('where plugins are fetched the pet starts without them, unless they are to come along or there are none', async () => {
-  const core = ['resource.characters', 'system.pet-shell', 'system.settings-shell'];
   expect(await start()).toEqual({ running: core, status: 404 });
   const bundled = await start({ VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1' });
   expect(bundled).toMatchObject({ running: expect.arrayContaining(['builtin.rest-screen']), status: 200 });
@@ -40,4 +42,11 @@ test('where plugins are fetched the pet starts without them, unless they are to 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(PluginHost.prototype, 'initialize').mockRejectedValueOnce(new Error('No host today'));
   expect(await start()).toEqual({ running: [], status: 200 });
+});
+
+test('a full disk at the first start does not keep the pet from coming', async () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(PluginStorageScope.prototype, 'write').mockRejectedValueOnce(new Error('The disk is full'));
+  expect(await start()).toMatchObject({ running: core });
+  expect(complaints).toHaveBeenCalledWith('[main] rememberFirstStart:', new Error('The disk is full'));
 });

@@ -48,7 +48,9 @@ export async function launch(desktop: Desktop, environment: Environment, process
   const hasPriorLaunch = detectPriorLaunch(logs);
   // Few builds need any of it, and it takes its time to read.
   const fetching = arePluginsFetched(run) ? await import('./fetchedPlugins.ts') : undefined;
-  if (!hasPriorLaunch) await fetching?.rememberFirstStart(app.getPath('userData'), log);
+  if (!hasPriorLaunch) {
+    await sequence.guard('rememberFirstStart', () => fetching?.rememberFirstStart(app.getPath('userData'), log));
+  }
   log.initLogging({ directory: logs, version: app.getVersion() });
   await sequence.run(startSteps(sequence), composeApplication({ desktop, run, log, hasPriorLaunch, fetching }));
 }
