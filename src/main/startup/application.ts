@@ -72,8 +72,10 @@ export function composeApplication(given: {
     publish: (status) => push('update:status', status),
   });
 
-  const resources = new FeatureResources({ app, run, areFetched: fetching !== undefined });
-  const platform = choosePlatform({ desktop, run, log, hasPriorLaunch, resources, fetching });
+  const { platform, resources } = choosePlatform({
+    ...{ desktop, run, log, hasPriorLaunch, fetching },
+    resources: new FeatureResources({ app, run, areFetched: fetching !== undefined }),
+  });
 
   return {
     desktop,

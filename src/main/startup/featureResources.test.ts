@@ -7,6 +7,7 @@ import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { pluginServer } from '../base/releaseSettings.ts';
 import { temporaryFolder } from '../base/temporaryFolder.ts';
 import { PluginStorageScope } from '../plugins/base/storage.ts';
+import { ProductPluginDistribution } from '../plugins/distribution/productDistribution.ts';
 import { PluginHost } from '../plugins/host/pluginHost.ts';
 import { launch } from './launch.ts';
 
@@ -41,6 +42,8 @@ test('where plugins are fetched the pet starts without them, unless they are to 
 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(PluginHost.prototype, 'initialize').mockRejectedValueOnce(new Error('No host today'));
+  expect(await start()).toEqual({ running: [], status: 200 });
+  vi.spyOn(ProductPluginDistribution.prototype, 'subscribe').mockImplementationOnce(() => expect.fail('No registry'));
   expect(await start()).toEqual({ running: [], status: 200 });
 });
 

@@ -38,9 +38,9 @@ interface PluginsGiven {
   fetching: FetchingPlugins | undefined;
 }
 
-/** Every feature is a plugin, unless that is switched off or cannot be. */
-export function choosePlatform(given: PluginsGiven): Platform {
-  const { desktop, run, log, fetching } = given;
+/** Every feature is a plugin, unless that is switched off or cannot be. Then all of them come with the application. */
+export function choosePlatform(given: PluginsGiven): { platform: Platform; resources: FeatureResources } {
+  const { desktop, run, log, resources, fetching } = given;
   try {
     const registry = createBuiltinPluginRegistry(desktop.app.getVersion(), process.platform, run.environment, {
       remotePluginIds: fetching ? remoteOptionalPluginIds : [],
@@ -51,11 +51,11 @@ export function choosePlatform(given: PluginsGiven): Platform {
       registeredCount: registry.orderedPluginIds.length,
       incompatibleCount: registry.plugins.filter(({ state }) => state === 'incompatible').length,
     });
-    return registry.enabled ? withPlugins(given, registry) : withoutPlugins();
+    if (registry.enabled) return { platform: withPlugins(given, registry), resources };
   } catch (error) {
     log.logError('plugins.registryFailed', error);
-    return withoutPlugins();
   }
+  return { platform: withoutPlugins(), resources: resources.withoutPlugins() };
 }
 
 type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, ApplicationRuntimeEvent>;
