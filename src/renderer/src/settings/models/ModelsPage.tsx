@@ -57,7 +57,11 @@ export function ModelsPage() {
             provider={selected}
             preset={presetOf(selected.id)}
             active={selected === active}
-            onChanged={stored.reload}
+            onChanged={() => {
+              // Also without its key, or the next one would go to another provider.
+              setPickedId(selected.id);
+              return stored.reload();
+            }}
             onFlash={feedback.flash}
           />
         )}
