@@ -6,13 +6,16 @@ const contextWindowChars = 80_000;
 const conversationTitleGraphemes = 36;
 
 /** What of a message decides whether and how the model hears it. */
-export type HeardMessage = Pick<StoredMessage, 'role' | 'origin' | 'status' | 'content' | 'sourceContext'>;
+export type HeardMessage = Pick<StoredMessage, 'role' | 'origin' | 'status' | 'content' | 'sourceContext'> &
+  Partial<Pick<StoredMessage, 'errorCode'>>;
 
 /** The newest part of a conversation that a model is told, beginning with the user. */
 export function buildContextWindow(messages: readonly HeardMessage[]): ProviderMessage[] {
   const window: ProviderMessage[] = [];
   let length = 0;
   for (const message of messages.toReversed()) {
+    // What a model has refused, a filter or its length, it would refuse with every later question too.
+    if (message.errorCode === 'HTTP_BAD_REQUEST') break;
     const content = heard(message);
     if (content === undefined) continue;
     length += content.length;

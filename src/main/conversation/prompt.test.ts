@@ -27,6 +27,8 @@ test('a reply that broke off is passed over, its question is not', () => {
   expect(texts([...broken, unreadable, user('now')])).toEqual([
     ...['failed', 'cancelled', 'interrupted', 'pending', 'streaming', 'now'],
   ]);
+  const refusal = pet('', { status: 'failed', errorCode: 'HTTP_BAD_REQUEST' });
+  expect(texts([user('refused'), refusal, user('next'), pet('ok'), user('now')])).toEqual(['next', 'ok', 'now']);
 });
 
 test('the system text says who the pet is and only what the question needs', () => {
