@@ -4,7 +4,7 @@ import { ManualClock } from '../../../../shared/clock.ts';
 import type { UpdateStatus } from '../../../../shared/config.ts';
 import { idleTossVisual } from '../../../../shared/petWindow.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
-import type { ReminderDelivery } from '../../../../shared/reminders.ts';
+import type { ReminderDelivery, ReminderListItem } from '../../../../shared/reminders.ts';
 import type { DockEdge, GuideId } from '../../../../shared/values.ts';
 import { Live } from '../../kit/live.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
@@ -39,6 +39,13 @@ class Profile extends Told<{ isLoaded: boolean; petName: string }> {
   };
 }
 
+class Card extends Told<{ interpretation: null; created: ReminderListItem | null; busy: boolean; error: null }> {
+  get isOpen() {
+    return this.state.created !== null;
+  }
+  closeCreated = () => this.tell({ ...this.state, created: null });
+}
+
 /** The page without its drawing. */
 class Page {
   readonly main = new StandInMain();
@@ -52,12 +59,12 @@ class Page {
   readonly profile = new Profile({ isLoaded: true, petName: 'Moss' });
   readonly place = new Told<{ edge: DockEdge }>({ edge: 'free' });
   readonly update = new Told<UpdateStatus | null>({ state: 'idle' });
+  readonly card = new Card({ interpretation: null, created: null, busy: false, error: null });
   /** What was closed or has run out. */
   readonly over = new Set<string>();
 
   constructor() {
-    const { bubbles, conversation, reminders, replies, notices, reactions, profile, place, update } = this;
-    const card = Object.assign(new Told(null), { isOpen: false });
+    const { bubbles, conversation, reminders, replies, notices, reactions, profile, place, update, card } = this;
     const pet = new Told({ scene: null, tossVisual: idleTossVisual });
     const speech = new PetSpeech(
       { bubbles, conversation, reminders, notices, reactions, profile, place, update, card, pet },
@@ -140,6 +147,15 @@ const step = fc.oneof(
   { weight: 3, arbitrary: fc.constantFrom(...Object.keys(steps)) },
   { weight: 2, arbitrary: fc.nat({ max: 5 }) },
 );
+
+test('a reminder that is due takes the place of the news that another one was saved', async () => {
+  const page = new Page();
+  await page.hearAll();
+  page.card.tell({ ...page.card.state, created: {} as ReminderListItem });
+  await steps.remind!(page);
+  await page.hearAll();
+  expect([page.bubbles.active?.descriptor.kind, page.card.isOpen]).toEqual(['personalReminder', false]);
+});
 
 test('a newcomer is greeted and shown around, one thing after the other, unless there is something else', async () => {
   const page = new Page();

@@ -29,7 +29,7 @@ export interface SpeechSources {
   update: Source<UpdateStatus | null | undefined>;
   place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
   reactions: SemanticReactions;
-  card: Pick<ReminderProposalFlow, 'isOpen' | 'onChange'>;
+  card: Pick<ReminderProposalFlow, 'state' | 'isOpen' | 'closeCreated' | 'onChange'>;
   pet: Source<Pick<PetInteractionState, 'scene' | 'tossVisual'>>;
 }
 
@@ -179,7 +179,7 @@ export class PetSpeech {
   }
 
   #sayReminder(): void {
-    const { bubbles, conversation, reminders } = this.#sources;
+    const { bubbles, card, conversation, reminders } = this.#sources;
     const { descriptor } = bubbles.active ?? {};
     if (descriptor?.kind === 'personalReminder') {
       const isGone = reminders.state.items.every(
@@ -189,7 +189,10 @@ export class PetSpeech {
     }
     const { first } = reminders;
     if (!first || conversation.state.status !== 'idle') return;
-    bubbles.show({ sourceKey: reminderKey(first.occurrenceId), kind: 'personalReminder', about: first });
+    const sourceKey = reminderKey(first.occurrenceId);
+    // That another one was saved would lie over it until somebody closes it.
+    if (card.state.created && !bubbles.shows(sourceKey)) card.closeCreated();
+    bubbles.show({ sourceKey, kind: 'personalReminder', about: first });
   }
 
   #sayUpdate(): void {
