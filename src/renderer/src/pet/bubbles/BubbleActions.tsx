@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useState } from 'react';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
@@ -68,7 +68,12 @@ export const UpdateActions = ({ texts, api, close }: Answering) => (
 
 export function ReminderActions({ texts, reminders, delivery }: Answering & { delivery: ReminderDelivery }) {
   const { busy, failed } = reminders.state;
-  const answer = (chosen: ReminderAnswer) => () => void reminders.answer(delivery.occurrenceId, chosen);
+  // The next reminder may be there before the second half of a double click, which would answer it unread.
+  const answer =
+    (chosen: ReminderAnswer) =>
+    ({ detail }: MouseEvent) => {
+      if (detail < 2) void reminders.answer(delivery.occurrenceId, chosen);
+    };
   return (
     <>
       <Action look="primary" disabled={busy} onClick={answer('complete')}>
