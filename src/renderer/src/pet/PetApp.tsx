@@ -110,7 +110,8 @@ export function PetApp() {
           dockedPatrolling: isOnPatrol,
           alt: texts.petImageAlt,
           tapNonce: hand.taps,
-          reactionRequest: reactions.request,
+          // A sticker waits until it is home.
+          reactionRequest: isPlaying ? null : reactions.request,
           onReactionFinish: reactions.finish,
         }}
         {...hand.bindings}
