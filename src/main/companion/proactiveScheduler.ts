@@ -18,6 +18,8 @@ import { nextProactiveSlot, type ProactiveSlot } from './proactiveSlots.ts';
 
 const minuteMs = 60_000;
 const proactiveSlotMs = 30 * minuteMs;
+/** The clock may have been set since, or the machine have come to another zone. */
+const longestWaitMs = 15 * minuteMs;
 const proactiveIdleThresholdMs = 30 * minuteMs;
 /** What comes later than this is left out. */
 const proactiveSlotGraceMs = 15 * minuteMs;
@@ -129,7 +131,7 @@ export class ProactiveScheduler {
     const { clock, getTimeZone } = this.#given;
     this.#slot = nextProactiveSlot(from, getTimeZone());
     this.#disarm();
-    this.#disarm = clock.after(Math.max(0, this.#slot.at - clock.now()), this.#wake);
+    this.#disarm = clock.after(Math.min(Math.max(0, this.#slot.at - clock.now()), longestWaitMs), this.#wake);
     return this.#slot;
   }
 
