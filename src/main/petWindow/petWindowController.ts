@@ -185,10 +185,13 @@ export class PetWindowController implements PetWindowOperations {
       transparent: true,
       frame: false,
       resizable: false,
+      minimizable: false,
       maximizable: false,
       fullscreenable: false,
       skipTaskbar: true,
       hasShadow: false,
+      // The press that comes from another program is felt too.
+      acceptFirstMouse: true,
     });
     this.#pet.enter(window, place);
     this.#wire(window);
