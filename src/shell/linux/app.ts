@@ -106,12 +106,16 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     process.exit(code);
   }
 
-  #impatient = false;
+  #askedAt: number | undefined;
 
-  /** Ctrl+C, a closed terminal, the end of the session. Who asks twice does not want to wait. */
+  /**
+   * Ctrl+C, a closed terminal, the end of the session. Who asks again does not want to wait; but one Ctrl+C comes
+   * several times, from the terminal and from those who have started us.
+   */
   #interrupted(): void {
-    if (this.#impatient) this.exit(1);
-    this.#impatient = true;
+    const now = performance.now();
+    this.#askedAt ??= now;
+    if (now - this.#askedAt > 1000) this.exit(1);
     this.quit();
   }
 }
