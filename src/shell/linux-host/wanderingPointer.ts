@@ -11,7 +11,7 @@ export function slowWanderingPointer(view: WebKit2.WebView): void {
   let toldAt = 0;
   let latest: Gdk.Event | undefined;
   view.connect('motion-notify-event', (_, event: Gdk.Event) => {
-    const now = Date.now();
+    const now = GLib.get_monotonic_time() / 1000;
     const [, state] = event.get_state();
     const wait = toldAt + pauseMs - now;
     if (wait <= 0 || state & buttons) {

@@ -27,6 +27,8 @@ declare module 'gi://GLib?version=2.0' {
     function file_test(path: string, test: number): boolean;
     function path_get_basename(path: string): string;
     function path_get_dirname(path: string): string;
+    /** In microseconds, whatever the user does to the clock. */
+    function get_monotonic_time(): number;
     function timeout_add(priority: number, milliseconds: number, run: () => boolean): number;
     function source_remove(id: number): boolean;
     function base64_encode(data: Uint8Array): string;
