@@ -59,12 +59,14 @@ export function commandCandidates(name: CommandName, machine: Machine): string[]
   const { join, delimiter } = pathsOf(machine);
   const isWindows = platform === 'win32';
   const inApps = name === 'codex' ? codexAppRoots(machine).map(({ command }) => command) : [];
+  const inNvm = isWindows ? [] : nvmFolders(machine);
   const folders = [
-    ...(name === 'dsh' && !isWindows ? nvmFolders(machine) : []),
+    ...(name === 'dsh' ? inNvm : []),
     ...searchPath(environment).split(delimiter).filter(Boolean),
     ...(isWindows
       ? [environment.APPDATA && join(environment.APPDATA, 'npm')].filter((folder) => folder !== undefined)
       : [join(home, '.local/bin'), join(home, '.volta/bin'), '/opt/homebrew/bin', '/usr/local/bin']),
+    ...inNvm,
   ].filter(Boolean);
   return unique([...inApps, ...folders.map((folder) => join(folder, isWindows ? `${name}.cmd` : name))]);
 }

@@ -99,16 +99,12 @@ test('commands are looked for where people have them', () => {
   for (const version of ['v20.11.0', 'v22.9.0', 'v22.12.0']) {
     mkdirSync(join(home, '.nvm/versions/node', version), { recursive: true });
   }
-  const nvm = (version: string) => join(home, '.nvm/versions/node', version, 'bin/dsh');
+  const nvm = (version: string) => join(home, '.nvm/versions/node', version, 'bin');
   const linux: Machine = { platform: 'linux', home, environment: { PATH: '/a::/usr/local/bin:/a', PNPM_HOME: '/p' } };
-  expect(commandCandidates('dsh', linux)).toEqual([
-    ...['v22.12.0', 'v22.9.0', 'v20.11.0'].map(nvm),
-    '/a/dsh',
-    '/usr/local/bin/dsh',
-    join(home, '.local/bin/dsh'),
-    join(home, '.volta/bin/dsh'),
-    '/opt/homebrew/bin/dsh',
-  ]);
+  const inNvm = ['v22.12.0', 'v22.9.0', 'v20.11.0'].map(nvm);
+  const others = ['/a', '/usr/local/bin', join(home, '.local/bin'), join(home, '.volta/bin'), '/opt/homebrew/bin'];
+  expect(commandCandidates('dsh', linux)).toEqual([...inNvm, ...others].map((folder) => join(folder, 'dsh')));
+  expect(commandCandidates('codex', linux)).toEqual([...others, ...inNvm].map((folder) => join(folder, 'codex')));
   expect(commandCandidates('codex', { ...linux, platform: 'darwin' })[0]).toBe(
     '/Applications/ChatGPT.app/Contents/Resources/codex',
   );
