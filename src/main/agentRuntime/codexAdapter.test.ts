@@ -100,6 +100,16 @@ test('the folder of a linked Codex is written again before Codex is asked, since
   expect((await ask('plugin', 'marketplace', 'list')).marketplaces).toEqual([]);
 });
 
+test('a pet that was moved is found again by the Codex that it was linked with', async () => {
+  const moved = adapter();
+  await moved.resume();
+  expect(existsSync(launcherPath())).toBe(false);
+  await adapter({ runner: { executable: join(home, 'old/pal'), switches: {} } }).install();
+  await expect(moved.selfTest()).rejects.toThrow('CODEX_SELF_TEST_FAILED');
+  await moved.resume();
+  await moved.selfTest();
+});
+
 test.skipIf(areAgentsReal)('a Codex that cannot do it is left as it was', async () => {
   const calls = () => readFileSync(join(home, '.codex/calls.log'), 'utf8');
   const link = (odd: object) => {

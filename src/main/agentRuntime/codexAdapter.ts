@@ -24,7 +24,7 @@ export class CodexAdapter implements AgentRuntimeAdapter {
   }
 
   async install(): Promise<AgentConnectionResult> {
-    const result = await this.resume();
+    const result = await this.#find();
     await this.#plugin.install(this.#codex());
     return result;
   }
@@ -34,8 +34,8 @@ export class CodexAdapter implements AgentRuntimeAdapter {
   }
 
   async resume(): Promise<AgentConnectionResult> {
-    this.#command = this.#given.resolveCommand('codex');
-    return { version: await this.#readVersion(this.#command), connected: false };
+    this.#plugin.mendLauncher();
+    return this.#find();
   }
 
   /** Events of a paused runtime are dropped where they arrive. */
@@ -47,6 +47,11 @@ export class CodexAdapter implements AgentRuntimeAdapter {
 
   uninstall(): Promise<void> {
     return this.#plugin.uninstall(this.#codex());
+  }
+
+  async #find(): Promise<AgentConnectionResult> {
+    this.#command = this.#given.resolveCommand('codex');
+    return { version: await this.#readVersion(this.#command), connected: false };
   }
 
   #codex(): RunCodex {

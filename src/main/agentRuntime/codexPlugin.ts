@@ -81,11 +81,10 @@ export class CodexPlugin {
 
   async install(codex: RunCodex): Promise<void> {
     await assertCodexPluginSupport(codex);
-    const { runner, platform } = this.#given;
     const earlier = this.#launcher.read();
     let wasAdded = false;
     try {
-      this.#launcher.write(codexHookLauncherScript(runner, platform));
+      this.#writeLauncher();
       if (!this.#given.userMarketplace) await this.#writeOwnMarketplace();
       wasAdded = await this.#ensureMarketplace(codex);
       await codex('plugin', 'add', plugin, '--json');
@@ -97,6 +96,11 @@ export class CodexPlugin {
     }
   }
 
+  /** The pet may have been moved since it was linked. */
+  mendLauncher(): void {
+    if (this.#launcher.read() && !this.#launchesThisPet()) this.#writeLauncher();
+  }
+
   /** Codex lists our plugin, switched on and in the version that this pet understands. */
   async verify(codex: RunCodex): Promise<void> {
     const isFine = (await ourPlugins(codex)).some(
@@ -106,11 +110,7 @@ export class CodexPlugin {
   }
 
   async selfTest(codex: RunCodex): Promise<void> {
-    const launcher = this.#launcher.read()?.toString('utf8') ?? '';
-    const isFine = codexLauncherMarks(this.#given.runner, this.#given.platform).every((mark) =>
-      launcher.includes(mark),
-    );
-    if (!isFine) throw new Error('CODEX_SELF_TEST_FAILED');
+    if (!this.#launchesThisPet()) throw new Error('CODEX_SELF_TEST_FAILED');
     await this.verify(codex);
   }
 
@@ -124,6 +124,15 @@ export class CodexPlugin {
     const marketplace = await findMarketplace(codex);
     if (!marketplace) systemDisk.removeFolder(ownMarketplace);
     else if (isAt(marketplace, ownMarketplace)) await this.#unregister(codex);
+  }
+
+  #launchesThisPet(): boolean {
+    const launcher = this.#launcher.read()?.toString('utf8') ?? '';
+    return codexLauncherMarks(this.#given.runner, this.#given.platform).every((mark) => launcher.includes(mark));
+  }
+
+  #writeLauncher(): void {
+    this.#launcher.write(codexHookLauncherScript(this.#given.runner, this.#given.platform));
   }
 
   /** Whether it was added now. One that leads elsewhere is somebody else's. */
