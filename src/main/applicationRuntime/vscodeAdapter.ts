@@ -63,7 +63,7 @@ export class VscodeAdapter extends PackageAdapter {
         ? [join('/', inBundle), join(homeDirectory, inBundle)]
         : platform === 'win32'
           ? [join(LOCALAPPDATA, 'Programs/Microsoft VS Code/bin/code.cmd')]
-          : ['/usr/local/bin/code', '/usr/bin/code'];
+          : ['/usr/local/bin/code', '/usr/bin/code', '/snap/bin/code'];
     return [command, ...usual].find((path) => path && isAbsolute(path) && isExecutable(path));
   }
 
