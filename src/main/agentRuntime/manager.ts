@@ -25,9 +25,9 @@ import { type AgentRuntimeEvent, AgentRuntimeEventSchema, activityForEvent } fro
 import type { AgentRuntimeLauncher } from './launcher.ts';
 import { AgentSignals } from './signals.ts';
 import { AgentRuntimeStateStore } from './state.ts';
+import { agentOutboxFileName } from './waitingEvents.ts';
 
 const agentDiscoveryIntervalMs = 30_000;
-const agentOutboxFileNamePattern = /^[\w.:-]+\.json$/;
 
 export interface AgentRuntimeManagerGiven extends Pick<DiscoveriesGiven, 'scanner' | 'askToolsAnew'> {
   userDataDirectory: string;
@@ -85,7 +85,7 @@ export class AgentRuntimeManager {
     this.#discoveries = new Discoveries({ ...given, getContext: () => this.#state.overview(), now: clock.now() });
     this.#inbox = new Inbox({
       folders: [given.outboxDirectory],
-      names: agentOutboxFileNamePattern,
+      names: agentOutboxFileName,
       parse: (record) => AgentRuntimeEventSchema.parse(record),
       clock,
       take: (event) => this.#take(event),

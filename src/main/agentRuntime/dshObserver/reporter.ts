@@ -6,6 +6,7 @@ import { dshPluginName, isCount } from '../../../shared/dshBridge.ts';
 import { asRecord } from '../../../shared/json.ts';
 import type { AgentRuntimeEventType } from '../events.ts';
 import { deriveOpaqueId } from '../opaqueIds.ts';
+import { limitWaitingEvents } from '../waitingEvents.ts';
 import type { PhaseDirector } from './phases.ts';
 import { isProjectedPhase, meaningOf } from './projection.ts';
 
@@ -116,5 +117,6 @@ export class Reporter {
       await rm(`${path}.tmp`, { force: true });
       throw error;
     }
+    limitWaitingEvents(outbox);
   }
 }

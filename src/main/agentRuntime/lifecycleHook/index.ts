@@ -11,6 +11,7 @@ import { join } from 'node:path';
 import type { AgentSurface, SurfaceConfidence } from '../../../shared/agentRuntime.ts';
 import { asRecord, parseJson } from '../../../shared/json.ts';
 import { deriveOpaqueId, isOpaqueId } from '../opaqueIds.ts';
+import { limitWaitingEvents } from '../waitingEvents.ts';
 import type { HookDefinition } from './definition.ts';
 import { isDiagnostic, nextStep, readSessionState } from './session.ts';
 
@@ -173,6 +174,7 @@ function handle(input: Record<string, unknown>): void {
     const name = process.platform === 'win32' ? eventId.replaceAll(':', '_') : eventId;
     write(join(outbox, `${name}.json`), JSON.stringify(event));
   });
+  limitWaitingEvents(outbox);
 }
 
 try {

@@ -1,5 +1,14 @@
 import { execFile } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { bundleHookProgram } from '../../../../test/harness/hookProgram.ts';
@@ -75,6 +84,18 @@ test('called many times at once it loses nothing, and all calls are one installa
   expect(told.map(({ sequence }) => sequence)).toEqual([1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4]);
   expect(new Set(told.map(({ source }) => source.installationId)).size).toBe(1);
   expect(told[0]?.source).toMatchObject({ surface: 'codex_cli', surfaceConfidence: 'verified' });
+});
+
+test('while the pet is away, the oldest events make room for the newest', async () => {
+  mkdirSync(outbox(), { recursive: true });
+  for (let age = 1; age <= 1000; age++) {
+    writeFileSync(join(outbox(), `${age}.json`), '');
+    utimesSync(join(outbox(), `${age}.json`), 0, 1e9 - age);
+  }
+  for (const hook_event_name of ['SessionStart', 'UserPromptSubmit']) await call({ hook_event_name, session_id: 's' });
+  const left = readdirSync(outbox());
+  expect(left.filter((name) => name.startsWith('codex:'))).toHaveLength(2);
+  expect([left.length < 1000, left.includes('1.json'), left.includes('1000.json')]).toEqual([true, true, false]);
 });
 
 test('the agent notices nothing, whatever goes wrong', async () => {
