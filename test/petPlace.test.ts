@@ -144,4 +144,11 @@ test('files that are dragged from another program onto the pet are put into its 
   expect(await drop()).toBe('taken');
   await until('the desktop to be tidy', async () => (await readdir(desktop)).length === 1);
   expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
+
+  // The next drag is one that cannot be told, and not the last one again.
+  for (const name of names) await writeFile(join(desktop, name), name);
+  const dropNameless = await offerFiles(pet, [`file://${desktop}/%C4%E3`]);
+  expect(await dropNameless()).toBe('taken');
+  await until('the pet to say no', () => window.evaluate(`document.body.textContent.includes('I can only file')`));
+  expect((await readdir(desktop)).length).toBe(3);
 });

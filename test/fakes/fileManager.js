@@ -1,5 +1,5 @@
 // A window from which files can be dragged to another program:
-// gjs fileManager.js <x> <y> <path>...
+// gjs fileManager.js <x> <y> <path or address>...
 // It says "ready", and for each drag "taken" or "no target".
 imports.gi.versions.Gtk = '3.0';
 const { Gdk, Gio, GLib, Gtk } = imports.gi;
@@ -11,7 +11,7 @@ const files = new Gtk.EventBox();
 files.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
 files.drag_source_add_uri_targets();
 files.connect('drag-data-get', (_box, _context, data) =>
-  data.set_uris(paths.map((path) => Gio.File.new_for_path(path).get_uri())),
+  data.set_uris(paths.map((path) => Gio.File.new_for_commandline_arg(path).get_uri())),
 );
 let outcome = 'taken';
 files.connect('drag-begin', () => {

@@ -5,6 +5,15 @@ import type WebKit2 from 'gi://WebKit2?version=4.1';
 
 type Motion = [drag: Gdk.DragContext, x: number, y: number, time: number];
 
+/** Empty for a name that is not UTF-8, which main then refuses. */
+function pathOf(address: string): string {
+  try {
+    return GLib.filename_from_uri(address)[0];
+  } catch {
+    return '';
+  }
+}
+
 /** Lets the page take files that are dragged onto it, also from a quick hand. */
 export function followFileDrags(view: WebKit2.WebView, tell: (paths: string[]) => void): void {
   let latest: Motion | undefined;
@@ -22,7 +31,7 @@ export function followFileDrags(view: WebKit2.WebView, tell: (paths: string[]) =
   view.connect('drag-data-received', (_, _drag: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
     const addresses = data.get_uris() ?? [];
     const files = addresses.filter((address) => address.startsWith('file:'));
-    tell(files.map((file) => GLib.filename_from_uri(file)[0]));
+    tell(files.map(pathOf));
   });
   // WebKit takes the drag to be in the corner until the hand goes on, which may be resting by now.
   view.connect_after('drag-data-received', () => {
