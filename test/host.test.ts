@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -27,15 +27,22 @@ test('what the user chooses is there at once everywhere, and again at the next s
   expect(config).toMatchObject({ petName: 'Momo', effectiveLanguage: 'zh' });
 });
 
-test('a second launch brings the hidden pet forward and ends', async () => {
+test('a second launch brings the hidden pet forward and ends; after an update it takes its place', async () => {
   const pet = await startPet();
   const page = await pet.window('pet');
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to hide', async () => !(await page.report()).visible);
   const program = join(import.meta.dirname, '../out/main/index.js');
-  const second = spawn('node', [program], { env: pet.screen.environment, stdio: 'ignore' });
-  expect(await once(second, 'exit')).toEqual([0, null]);
+  const launch = () => spawn('node', [program], { env: pet.screen.environment, stdio: 'ignore' });
+  expect(await once(launch(), 'exit')).toEqual([0, null]);
   await until('the pet to come forward', async () => (await page.report()).visible);
+
+  await utimes(program, new Date(), new Date());
+  const updated = launch();
+  onTestFinished(() => void updated.kill('SIGKILL'));
+  expect(await pet.ended()).toBe(0);
+  await until('the new pet', () => pet.hand.countWindows('vantrel-pal').catch(() => 0));
+  expect(updated.exitCode).toBeNull();
 });
 
 test('a page reaches nothing but the calls of its own window', async () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
@@ -14,6 +14,9 @@ export interface LinuxAppOptions {
   ready: Promise<void>;
 }
 
+/** When the program on the disk was built. */
+const buildTime = () => statSync(process.argv[1] ?? '', { throwIfNoEntry: false })?.mtimeMs;
+
 export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly isPackaged = false;
   readonly arguments = process.argv.slice(2);
@@ -23,8 +26,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly #folders: Record<FolderName, string>;
   readonly #version: string;
   readonly #loginItem: LoginItem;
-  /** A second launch ends only when the first one knows of it. */
-  #otherCalled = Promise.resolve();
+  readonly #builtAt = buildTime();
+  #isQuitting = false;
+  /** A second launch ends only when the first one knows of it, and takes its place when that ends. */
+  #mayTakeOver = Promise.resolve(false);
 
   constructor(options: LinuxAppOptions) {
     super();
@@ -80,9 +85,16 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   requestSingleInstanceLock(): boolean {
-    const { isOurs, called } = takeInstanceLock(this.getPath('userData'), () => this.emit('second-instance'));
-    this.#otherCalled = called;
+    const { isOurs, isFree } = takeInstanceLock(this.getPath('userData'), () => this.#otherCalled());
+    this.#mayTakeOver = isFree;
     return isOurs;
+  }
+
+  /** Pages and program belong together: after an update the other launch brings both. */
+  #otherCalled(): boolean {
+    if (!this.#isQuitting && buildTime() !== this.#builtAt) this.quit();
+    if (!this.#isQuitting) this.emit('second-instance');
+    return !this.#isQuitting;
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {
@@ -94,11 +106,21 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   quit(): void {
+    this.#isQuitting = true;
     let held = false;
     this.emit('before-quit', { preventDefault: () => (held = true) });
     if (held) return;
     this.emit('will-quit');
-    void this.#otherCalled.then(() => this.exit(Number(process.exitCode ?? 0)));
+    void this.#mayTakeOver.then((mayTakeOver) => {
+      if (mayTakeOver && this.#askedAt === undefined) this.#startAgain();
+      this.exit(Number(process.exitCode ?? 0));
+    });
+  }
+
+  /** This process becomes a new one, which asks for the lock anew. */
+  #startAgain(): void {
+    const { execPath, execArgv, argv, env } = process;
+    process.execve?.(execPath, [execPath, ...execArgv, ...argv.slice(1)], env);
   }
 
   /** The host ends when its pipe closes. */
