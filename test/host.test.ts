@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, utimes } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -28,7 +28,8 @@ test('what the user chooses is there at once everywhere, and again at the next s
 });
 
 test('a second launch brings the hidden pet forward and ends; after an update it takes its place', async () => {
-  const pet = await startPet();
+  const loginItem = (command: string) => `[Desktop Entry]\nName=Mine\nExec=${command}\n`;
+  const pet = await startPet({ home: { '.config/autostart/vantrel-pal.desktop': loginItem('/gone/node /gone/pet') } });
   const page = await pet.window('pet');
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to hide', async () => !(await page.report()).visible);
@@ -36,6 +37,8 @@ test('a second launch brings the hidden pet forward and ends; after an update it
   const launch = () => spawn('node', [program], { env: pet.screen.environment, stdio: 'ignore' });
   expect(await once(launch(), 'exit')).toEqual([0, null]);
   await until('the pet to come forward', async () => (await page.report()).visible);
+  const entry = await readFile(join(pet.screen.home, '.config/autostart/vantrel-pal.desktop'), 'utf8');
+  expect(entry).toBe(loginItem(`"${process.execPath}" "${program}"`));
 
   await utimes(program, new Date(), new Date());
   const updated = launch();

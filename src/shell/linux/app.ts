@@ -87,6 +87,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   requestSingleInstanceLock(): boolean {
     const { isOurs, isFree } = takeInstanceLock(this.getPath('userData'), () => this.#otherCalled());
     this.#mayTakeOver = isFree;
+    if (isOurs) this.#loginItem.renew();
     return isOurs;
   }
 
