@@ -35,16 +35,29 @@ test('the pet docks on each edge of the screen, comes off again, and is found th
   expect(await next.bounds()).toEqual({ x: width - 320, y: 300, width: 320, height: 220 });
 });
 
-test('a docked pet stays at its edge when the screen gets smaller and large again', async () => {
+test('a pet is within reach when the screen gets smaller, and back in its place when it is large again', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');
-  const { place } = await drag(window, [1280 - 325, 500]);
   const isAt = async ([x, y]: number[]) =>
     isDeepStrictEqual([(await window.bounds()).x, (await window.bounds()).y], [x, y]);
-  await pet.screen.resize({ width: 800, height: 600 });
-  await until('the pet at the new edge', () => isAt([480, 328]));
-  await pet.screen.resize({ width: 1280, height: 800 });
-  await until('the pet where it was', () => isAt(place));
+  for (const [wanted, meanwhile] of [
+    [
+      [1280 - 325, 500],
+      [480, 328],
+    ],
+    [
+      [900, 400],
+      [456, 356],
+    ],
+  ] as const) {
+    const { place } = await drag(window, [...wanted]);
+    await pet.screen.resize({ width: 800, height: 600 });
+    await until('the pet on the small screen', () => isAt([...meanwhile]));
+    // Later moves of the window are noted too.
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await pet.screen.resize({ width: 1280, height: 800 });
+    await until('the pet where it was', () => isAt(place));
+  }
 });
 
 test('a pet that is hidden while it speaks or plays comes back where it stood', async () => {

@@ -235,6 +235,21 @@ test.each<[string, (pet: Pet) => void]>([
   expect(pet.positions.saved).toEqual(dockedLeft);
 });
 
+test.each<[string, Partial<PetPosition>, Display[]]>([
+  ['free, and its display asleep', {}, [main]],
+  ['free, and its display small', {}, [main, display(2, { x: 1920, y: 0, width: 800, height: 600 })]],
+  ['docked, and its display asleep', { edge: 'right', edgeOffsetRatio: 0.5, displayId: 2 }, [main]],
+])('a pet that is %s for a while, is back in its place afterwards', async (_name, docked, meanwhile) => {
+  const { screen, clock, window } = await startPet([main, right], { x: 2880, y: 410, windowHeight: 220, ...docked });
+  const before = window.getBounds();
+  screen.attach(meanwhile);
+  expect(isReachable(window.getBounds(), listWorkAreas(screen))).toBe(true);
+  await events();
+  clock.advance(1000);
+  screen.attach([main, right]);
+  expect(window.getBounds()).toEqual(before);
+});
+
 test.each<[DockEdge, number, number]>([
   ['left', 0, 411],
   ['right', 1600, 411],

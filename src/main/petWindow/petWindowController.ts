@@ -211,6 +211,7 @@ export class PetWindowController implements PetWindowOperations {
     const listening: Off[] = [
       screen.on('display-metrics-changed', (display) => this.#onPetDisplayMetricsChanged(display)),
       screen.on('display-removed', () => this.#onPetDisplayRemoved()),
+      screen.on('display-added', () => this.#pet.findPlaceAgain()),
     ];
     const noticeMove = () => {
       this.#pet.schedulePetPositionSave();

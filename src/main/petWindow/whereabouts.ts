@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { Push } from '../../shared/channels/calls.ts';
 import { petWindowSizes } from '../../shared/characterPlace.ts';
 import type { Clock } from '../../shared/clock.ts';
@@ -45,8 +44,8 @@ export class PetWhereabouts {
   readonly #store: PetPositionStore;
   readonly #moveSafely: ReturnType<typeof createSafeWindowMover>;
   #window: DesktopWindow | null = null;
-  /** Where the pet rested last; leads back when a display has gone. */
-  #restingPlace: RememberedPlace | null = null;
+  /** Where the pet was put last. While a display is away or smaller it may have to rest elsewhere. */
+  #home: RememberedPlace | null = null;
   /** The last record that was written. */
   #written = '';
   #forgetSave: Off = () => {};
@@ -93,14 +92,14 @@ export class PetWhereabouts {
 
   enter(window: DesktopWindow, place: RememberedPlace): void {
     this.#window = window;
-    this.#restingPlace = place;
+    this.#home = place;
     this.edge = place.edge;
   }
 
   leave(): void {
     this.#forgetSave();
     this.#window = null;
-    this.#restingPlace = null;
+    this.#home = null;
     this.layout = 'compact';
     this.edge = 'free';
     this.activity = null;
@@ -152,32 +151,28 @@ export class PetWhereabouts {
     this.savePetPosition();
   }
 
-  /** After a change of the displays: a docked pet goes back to its edge, a free one is left alone while it can be reached. */
+  /** After a change of the displays: the pet goes home, or as near as it can. */
   findPlaceAgain(): void {
     const { window, edge, layout } = this;
-    if (!window || this.activity || !this.#restingPlace) return;
-    const bounds = window.getBounds();
+    if (!window || this.activity || !this.#home) return;
     const expanded = layout !== 'compact';
-    if (isSide(edge)) {
-      const home = { ...this.#placeNow(this.#restingPlace), ...petWindowSizes.compact };
-      const area = this.workAreaMatching(home);
-      const wanted = expanded
-        ? computeLayoutBounds({ bounds: home, layout: 'compact', edge }, true, area).bounds
-        : home;
-      if (isSame(bounds, wanted)) return;
-    } else if (isReachable(bounds, this.workAreas())) return;
-    this.settle(this.#restingPlace, { expanded });
+    const compact = { ...this.#placeNow(this.#home), ...petWindowSizes.compact };
+    const area = this.workAreaMatching(compact);
+    const wanted = expanded
+      ? computeLayoutBounds({ bounds: compact, layout: 'compact', edge }, true, area).bounds
+      : compact;
+    if (!isSame(window.getBounds(), wanted)) this.settle(this.#home, { expanded });
   }
 
   savePetPosition(): void {
     this.#forgetSave();
     const place = this.describe();
     if (!place) return;
-    const left = this.#restingPlace && this.#placeNow(this.#restingPlace);
-    // On a small screen the share of its edge cannot be read off exactly, and the pet would drift with every change.
-    const isThere = isDeepStrictEqual({ ...left, edgeOffsetRatio: place.edgeOffsetRatio }, place);
-    this.#restingPlace = left && isThere ? left : place;
-    this.remember(this.#restingPlace, '[window] 保存宠物位置失败：');
+    const left = this.#home && this.#placeNow(this.#home);
+    // Where the displays have put the pet is no new home, or it would drift with every change.
+    const isThere = left?.x === place.x && left.y === place.y && left.edge === place.edge;
+    if (!isThere) this.#home = place;
+    this.remember(isThere ? left : place, '[window] 保存宠物位置失败：');
   }
 
   remember(place: RememberedPlace, complaint: string): void {
