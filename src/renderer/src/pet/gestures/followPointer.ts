@@ -7,8 +7,9 @@ export const sampleOf = ({ pointerId, screenX, screenY, clientX, clientY }: Poin
   pageCorner: { x: screenX - clientX, y: screenY - clientY },
 });
 
+/** Older WebKits know only where the pointer is now. */
 const wayOf = (event: PointerEvent) =>
-  event.getCoalescedEvents().map(({ screenX, screenY, timeStamp }) => ({
+  event.getCoalescedEvents?.().map(({ screenX, screenY, timeStamp }) => ({
     point: { x: screenX, y: screenY },
     atMs: timeStamp,
   }));
