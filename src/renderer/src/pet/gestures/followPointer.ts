@@ -24,11 +24,13 @@ export function followPointer(pet: PetInteractions): Off {
   addEventListener('pointerup', ({ button, pointerId }) => pet.release(button, pointerId), { signal });
   addEventListener('pointercancel', ({ pointerId }) => pet.losePointer(pointerId, 'pointer-cancel'), { signal });
   addEventListener('pointerdown', (event) => isOnCharacter(event) || pet.forgetTap(), { signal, capture: true });
-  const interrupt = (reason: 'blur' | 'hidden') => {
+  const interrupt = (reason: 'blur' | 'hidden' | 'pointer-cancel') => {
     pet.forgetTap();
     pet.end(reason);
   };
   addEventListener('blur', () => interrupt('blur'), { signal });
+  // The release goes to the menu.
+  addEventListener('contextmenu', () => interrupt('pointer-cancel'), { signal });
   document.addEventListener(
     'visibilitychange',
     () => (document.visibilityState === 'hidden' ? interrupt('hidden') : pet.forgetTap()),

@@ -94,6 +94,7 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
   );
   addEventListener('pointerup', letGo, { signal, capture: true });
   addEventListener('pointercancel', letGo, { signal, capture: true });
+  addEventListener('contextmenu', letGo, { signal, capture: true });
   addEventListener('blur', letGo, { signal });
   return () => {
     attention.abort();
