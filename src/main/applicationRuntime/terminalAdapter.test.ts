@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -135,6 +136,15 @@ test('a shell that is killed, another beside it, and one whose user has set a DE
   await vi.waitFor(() => {
     expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(3).fill('runtime.disconnected'));
   }, 20_000);
+});
+
+test("a root shell in a user's home writes nothing that the pet could not read", async () => {
+  // Nobody else could be that shell.
+  if (process.getuid?.() !== 0) return;
+  for (const kind of shellKinds) await adapterFor(kind).invoke('install');
+  chownSync(outbox, 1000, 1000);
+  await Promise.all(shellKinds.map((kind) => type(kind, 'true', 'exit')));
+  expect(readdirSync(outbox)).toEqual([]);
 });
 
 test('a shell has ended when another goes on in its process', async () => {
