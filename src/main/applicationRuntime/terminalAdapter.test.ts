@@ -66,7 +66,8 @@ const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
   zsh: [
     '.zshrc',
     `setopt ksh_arrays sh_word_split no_unset all_export no_clobber; alias -g G='| grep'
-alias mv='mv -i' cd=false local=false print=false emulate=false typeset=false; precmd() { (exit 9); }`,
+alias mv='mv -i' cd=false local=false print=false emulate=false typeset=false; precmd() { (exit 9); }
+chpwd() { echo $PWD; }`,
   ],
   bash: [
     '.bashrc',
