@@ -90,7 +90,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
 
   const status = kind === 'fish' ? '$status' : '$?';
   const said = await type(
-    ...([kind, 'echo secret', `sh -c 'exit 7'`, `echo left-${status}`, `sh -c 'kill -INT $$'`] as const),
+    ...([kind, 'echo secret', `sh -c 'exit 7'`, '', `echo left-${status}`, `sh -c 'kill -INT $$'`] as const),
     ...(kind === 'fish' ? [] : ['echo secret last', 'echo before-$_']),
     'exit',
   );
@@ -100,6 +100,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
   const ends = [
     'succeeded',
     'failed',
+    'empty',
     'succeeded',
     'cancelled',
     ...(kind === 'fish' ? [] : ['succeeded', 'succeeded']),
@@ -110,7 +111,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
     expect(events().map(({ type }) => type)).toEqual([
       'runtime.connected',
       'prompt.ready',
-      ...ends.flatMap((end) => ['command.started', `command.${end}`, 'prompt.ready']),
+      ...ends.flatMap((end) => [...(end === 'empty' ? [] : ['command.started', `command.${end}`]), 'prompt.ready']),
       'command.started',
       'runtime.disconnected',
     ]);
