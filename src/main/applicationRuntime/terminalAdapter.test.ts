@@ -140,6 +140,14 @@ test('a shell that is killed, another beside it, and one whose user has set a DE
   }, 20_000);
 });
 
+test('a child shell that does not know the hook runs what its user has exported, and nothing else', async () => {
+  write('.bashrc', `export PROMPT_COMMAND='echo "left $?"'`);
+  await adapterFor('bash').invoke('install');
+  const said = await type('bash', 'bash --norc -i', '(exit 7)', 'exit 0', 'exit');
+  expect(said).toContain('left 7');
+  expect(said).not.toContain('not found');
+});
+
 test("a root shell in a user's home writes nothing that the pet could not read", async () => {
   // Nobody else could be that shell.
   if (process.getuid?.() !== 0) return;
