@@ -3,8 +3,10 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
-export const root = join(import.meta.dirname, '..');
+// An old Node, which has no `import.meta.dirname`, must come as far as being told that it is old.
+export const root = join(fileURLToPath(import.meta.url), '../..');
 
 const packages = {
   desktop: [
@@ -50,6 +52,10 @@ export const petProgram = (isLinux ? ['out/main/index.js'] : ['node_modules/elec
 
 /** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
 export function setUp(...needs) {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  // With any other, npm silently leaves out libraries that the build needs.
+  if (!(major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)))
+    throw new Hindrance(`The pet needs Node 20.19, or 22.12 and newer. This is Node ${process.versions.node}.`);
   if (isLinux) installPackages(needs.flatMap((need) => packages[need]));
   else if (needs.some((need) => need !== 'desktop' && need !== 'virtualScreen'))
     throw new Hindrance('This command works on Linux only. "npm start" shows the pet here too.');
@@ -93,14 +99,16 @@ function installPackages(names) {
   show(...install);
 }
 
-/** Whether what lies in node_modules is what the lock file asks for. Optional ones may belong to other machines. */
+/** Whether what lies in node_modules is what the lock file asks for, with the optional ones that name this machine. */
 function hasLibraries() {
   if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false;
   const read = (/** @type {string} */ path) => JSON.parse(readFileSync(join(root, path), 'utf8')).packages;
   const { '': _project, ...wanted } = read('package-lock.json');
   const present = read('node_modules/.package-lock.json');
-  return Object.entries(wanted).every(([path, { integrity, optional }]) =>
-    path in present ? present[path].integrity === integrity : optional,
+  return Object.entries(wanted).every(([path, { integrity, optional, os, cpu, libc }]) =>
+    path in present
+      ? present[path].integrity === integrity
+      : optional && !(os?.includes(process.platform) && cpu?.includes(process.arch) && !libc?.includes('musl')),
   );
 }
 

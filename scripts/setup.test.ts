@@ -4,6 +4,15 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../src/main/base/temporaryFolder.ts';
 
+test.each(['18.20.0', '21.7.3', '22.11.0'])('Node %s is told that it is too old', (version) => {
+  const pretence = `data:text/javascript,Object.defineProperty(process,'versions',{value:{node:'${version}'}})`;
+  const { output } = spawnSync(process.execPath, ['--import', pretence, join(import.meta.dirname, 'start.mjs')], {
+    env: { PATH: '' },
+    encoding: 'utf8',
+  });
+  expect(output.join('')).toBe(`The pet needs Node 20.19, or 22.12 and newer. This is Node ${version}.\n`);
+});
+
 test('what the system lacks is named and installed, or the line to do so is shown', () => {
   const folder = temporaryFolder();
   const program = (name: string, script: string) =>
