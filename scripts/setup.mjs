@@ -75,7 +75,7 @@ export function setUp(...needs) {
 /** @param {string[]} names */
 function installPackages(names) {
   const { stdout } = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...names]);
-  if (stdout === null) {
+  if (!stdout) {
     say(`This system has no Debian packages. Should something be missing, it is one of: ${names.join(' ')}`);
     return;
   }
