@@ -7,3 +7,9 @@ export class CodedError<Code extends string> extends Error {
     this.code = code;
   }
 }
+
+/** All that the log may know of an error whose message can name a file of the user. */
+export function errorCodeOf(error: unknown): string | null {
+  const code = (error as { code?: unknown } | null)?.code;
+  return typeof code === 'string' && /^[\w-]{1,32}$/.test(code) ? code : null;
+}

@@ -33,7 +33,7 @@ function center(user: { says: 'yes' | 'no'; saves?: string | null }) {
     },
     getExportMetadata: () => ({ suggestedFileName: 'Tea.md' }),
     exportMarkdown: async (_: string, path: string) => {
-      if (path === '/full') throw new Error('no space');
+      if (path === '/full') throw Object.assign(new Error(`ENOSPC: open '${path}'`), { code: 'ENOSPC' });
       done.push(path);
     },
     send: note('send'),
@@ -55,7 +55,7 @@ function center(user: { says: 'yes' | 'no'; saves?: string | null }) {
     },
     config: { resolveEffectiveLanguage: () => 'en' } as ConfigStore,
     features,
-    log: { logInfo: () => {}, logError: (event) => done.push(event) },
+    log: { logInfo: () => {}, logError: (event, error, details) => done.push(event, String(error), details) },
   });
   return { calls, done, asked, state, answering, features };
 }
@@ -138,7 +138,12 @@ test.each([
   ['no', '/desk/tea.md', { ok: true, status: 'cancelled' }, []],
   ['yes', null, { ok: true, status: 'cancelled' }, []],
   ['yes', '/desk/tea.md', { ok: true, status: 'exported' }, ['/desk/tea.md']],
-  ['yes', '/full', refused('HISTORY_EXPORT_FAILED'), ['conversation.exportFailed']],
+  [
+    'yes',
+    '/full',
+    refused('HISTORY_EXPORT_FAILED'),
+    ['conversation.exportFailed', 'Error: HISTORY_EXPORT_FAILED', { code: 'ENOSPC' }],
+  ],
 ] as const)('an export with the answers %s and %s', async (says, saves, answer, written) => {
   const { calls, done } = center({ says, saves });
   expect(await calls['conversation:exportMarkdown'](chat, { conversationId })).toEqual(answer);

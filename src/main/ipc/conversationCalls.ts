@@ -4,6 +4,7 @@ import type { AppErrorCode } from '../../shared/errors.ts';
 import { type AppTexts, appTexts } from '../../shared/i18n/app.ts';
 import { petTexts } from '../../shared/i18n/pet.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
+import { errorCodeOf } from '../base/codedError.ts';
 import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
 import type { FeatureHandles } from '../ports/table.ts';
@@ -99,8 +100,10 @@ export function conversationCalls(given: {
         await conversation.exportMarkdown(conversationId, destination);
         return { ok: true, status: 'exported' };
       } catch (error) {
-        log.logError('conversation.exportFailed', error);
-        return refusal('HISTORY_EXPORT_FAILED');
+        // The name of the file is usually what the user has said first.
+        const errorCode = 'HISTORY_EXPORT_FAILED';
+        log.logError('conversation.exportFailed', new Error(errorCode), { code: errorCodeOf(error) });
+        return refusal(errorCode);
       }
     },
 

@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import type { NativePetActionResult, NativePetErrorCode, NativePetOverview } from '../../shared/nativePets.ts';
 import type { NativePetTarget } from '../../shared/values.ts';
+import { errorCodeOf } from '../base/codedError.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
@@ -120,7 +121,8 @@ export class NativePetManager {
       return { ok: true, overview: this.overview(petId) };
     } catch (error) {
       const errorCode = codeOf(error, 'INSTALL_FAILED');
-      const details = { petId, stage, errorCode, systemCode: systemErrorCode(error) };
+      const systemCode = error instanceof NativePetError ? null : errorCodeOf(error);
+      const details = { petId, stage, errorCode, systemCode };
       this.#log.logError('nativePet.installFailed', new Error(errorCode), details);
       return this.#failure(errorCode, petId);
     }
@@ -294,9 +296,3 @@ interface Settling {
 
 const codeOf = (error: unknown, otherwise: NativePetErrorCode): NativePetErrorCode =>
   error instanceof NativePetError ? error.code : otherwise;
-
-/** What the system says, for the log: never a path. */
-function systemErrorCode(error: unknown): string | null {
-  const code = error instanceof NativePetError ? null : (error as { code?: unknown } | null)?.code;
-  return typeof code === 'string' && /^[A-Z0-9_]{1,32}$/.test(code) ? code : null;
-}
