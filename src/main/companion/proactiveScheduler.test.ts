@@ -199,7 +199,7 @@ test('a line can be liked while it holds, and only what nobody reacts to counts 
 });
 
 test('a check-in brings a hidden pet back, can be answered for ninety minutes, and goes when it is switched off', async () => {
-  const { day, begin } = await startDay('07:00');
+  const { day, feature, begin } = await startDay('07:00');
   const pet = await begin();
   day.isVisible = false;
   day.advanceTo('08:00');
@@ -222,6 +222,12 @@ test('a check-in brings a hidden pet back, can be answered for ninety minutes, a
   const said = day.heard.length;
   day.advanceTo('23:59');
   expect(day.heard).toHaveLength(said);
+
+  await pet.setRoutineRemindersEnabled!(true);
+  day.advanceTo('10:00', '2027-03-11');
+  expect(day.last()).not.toBeNull();
+  await feature.setActive(false);
+  expect(day.last()).toBeNull();
 });
 
 test('without its packs the pet still checks in, and what it cannot write down costs no other family', async () => {

@@ -82,7 +82,12 @@ export class ProactiveScheduler {
   }
 
   start(): Off {
-    return together(this.#given.powerEvents.on('resume', this.#wake), () => this.#disarm());
+    const { powerEvents, push } = this.#given;
+    return together(
+      powerEvents.on('resume', this.#wake),
+      () => this.#disarm(),
+      () => push(null),
+    );
   }
 
   recordUserChat(promptId?: string): void {
