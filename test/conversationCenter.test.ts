@@ -42,9 +42,10 @@ test('whoever keeps the history reads on after a restart, takes a talk along, an
   await pet.start();
   center = await openCenter(pet);
   await center.see(markup);
-  provider.reply = { text: ['Plums', ' and patience.'] };
+  provider.reply = { text: ['Plums', ' and patience.'], pauseMs: 500 };
   await center.fill(composer, 'And what else?');
-  await center.click('Send');
+  await center.pointAt('Send');
+  await pet.hand.doubleClick();
   await center.see('Plums and patience.');
   expect(
     provider.requests

@@ -39,9 +39,10 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   await say(pet, page, 'remind me in 30 minutes to fetch the Zwetschgenmus');
   await page.see('Confirm reminder');
   await page.fill(field('text'), 'Stir the Zwetschgenmus');
-  await page.click('Update preview');
+  await page.pointAt('Update preview');
+  await pet.hand.doubleClick();
   await page.see(/^Reminder at /);
-  await page.click('Create reminder');
+  await pet.hand.key('Return');
   await page.see('Reminder saved');
   await pet.hand.key('Return');
   await page.miss('Reminder saved');

@@ -70,6 +70,11 @@ export class Hand {
     return this.#do('mousedown', buttons[button], 'sleep', '0.03', 'mouseup', buttons[button]);
   }
 
+  /** Leaves a page the time to put something else under the pointer in between. */
+  doubleClick(): Promise<void> {
+    return this.#do('click', '--repeat', '2', '--delay', '200', buttons.left);
+  }
+
   async drag(from: Point, to: Point, milliseconds = 300): Promise<void> {
     await this.move(from);
     await this.press();

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
+import { onFirstClick } from '../kit/firstClick.ts';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
@@ -73,9 +74,9 @@ export function Composer({ center, field }: ComposerProps) {
       <div className="row">
         <span className="soft small">{texts.shiftEnterHint}</span>
         {request ? (
-          <Button onClick={center.cancel}>{texts.stop}</Button>
+          <Button onClick={onFirstClick(center.cancel)}>{texts.stop}</Button>
         ) : (
-          <Button look="primary" busy={starting} disabled={!canSend} onClick={() => void submit()}>
+          <Button look="primary" busy={starting} disabled={!canSend} onClick={onFirstClick(() => void submit())}>
             <UiIcon name="send" size={16} />
             {starting ? texts.thinking : texts.send}
           </Button>

@@ -4,6 +4,7 @@ import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
+import { onFirstClick } from '../firstClick.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
@@ -99,7 +100,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       )}
       <div className="reminder-proposal-actions">
         {/* One button, so that the keyboard stays where it is when the preview has come. */}
-        <Button type="submit" look="primary" className="small" busy={busy} disabled={busy}>
+        <Button type="submit" look="primary" className="small" busy={busy} disabled={busy} onClick={onFirstClick()}>
           {busy ? texts.updating : needsPreview ? texts.updatePreview : texts.confirm}
         </Button>
         <Button className="small" disabled={busy} onClick={props.onSendAsChat}>

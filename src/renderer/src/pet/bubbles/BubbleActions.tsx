@@ -1,9 +1,10 @@
-import { type MouseEvent, type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
 import { Button } from '../../kit/Button.tsx';
+import { onFirstClick } from '../../kit/firstClick.ts';
 import type { ProactiveFeedback } from '../speech/proactiveFeedback.ts';
 import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliveries.ts';
 
@@ -68,12 +69,7 @@ export const UpdateActions = ({ texts, api, close }: Answering) => (
 
 export function ReminderActions({ texts, reminders, delivery }: Answering & { delivery: ReminderDelivery }) {
   const { busy, failed } = reminders.state;
-  // The next reminder may be there before the second half of a double click, which would answer it unread.
-  const answer =
-    (chosen: ReminderAnswer) =>
-    ({ detail }: MouseEvent) => {
-      if (detail < 2) void reminders.answer(delivery.occurrenceId, chosen);
-    };
+  const answer = (chosen: ReminderAnswer) => onFirstClick(() => void reminders.answer(delivery.occurrenceId, chosen));
   return (
     <>
       <Action look="primary" disabled={busy} onClick={answer('complete')}>

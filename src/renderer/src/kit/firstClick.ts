@@ -1,0 +1,12 @@
+import type { MouseEvent } from 'react';
+
+/**
+ * For a button in whose place another stands as soon as it was pressed:
+ * the second half of a double click would press that unread.
+ */
+export const onFirstClick =
+  (press?: () => void) =>
+  (event: MouseEvent): void => {
+    if (event.detail < 2) press?.();
+    else event.preventDefault();
+  };
