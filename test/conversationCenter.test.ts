@@ -187,11 +187,11 @@ test('whoever reads old words stays at them, whatever comes before or after', as
     until(text, () => center.evaluate(`document.querySelector('.messages').textContent.includes('${text}')`));
   await center.see('Load earlier messages');
   const before = await place();
-  await center.click('Load earlier messages');
-  await show('Word 1.');
-  expect(await place()).toBe(before);
   provider.reply = { text: Array.from({ length: 30 }, () => 'And so it went on. ') };
   await say('Word 61.');
   await show('And so it went on. '.repeat(30).trim());
+  expect(await place()).toBe(before);
+  await center.click('Load earlier messages');
+  await show('Word 1.');
   expect(await place()).toBe(before);
 });

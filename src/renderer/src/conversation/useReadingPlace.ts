@@ -13,7 +13,8 @@ export function useReadingPlace({ viewedConversationId, messages, starting }: Co
     const { current } = list;
     if (!current) return;
     if (place.current.isAtEnd) current.scrollTop = current.scrollHeight;
-    place.current.top = current.scrollTop;
+    const { scrollTop: top, scrollHeight } = current;
+    place.current = { ...place.current, top, fromEnd: scrollHeight - top };
   }, []);
 
   const oldest = messages[0]?.id;
