@@ -68,9 +68,13 @@ test('whoever keeps the history reads on after a restart, takes a talk along, an
   };
   await pet.hand.type('Count plums');
   await pet.hand.key('Return');
-  await center.see('One plum');
+  await center.pointAt('One plum');
+  await pet.hand.doubleClick();
+  const selected = () => center.evaluate('getSelection().toString()');
+  expect(await selected()).toMatch(/^(One|plum) ?$/);
   isHeard = true;
   await center.see('One plum, two plums');
+  expect(await selected()).toMatch(/^(One|plum) ?$/);
   await center.click('What is in Zwetschgenmus?');
   await center.see(/^Vantrel is replying/);
   await center.click('Stop');

@@ -2,6 +2,7 @@ import { memo, useEffect, useState } from 'react';
 import type { ActiveRequestSummary, ConversationMessage } from '../../../shared/conversation.ts';
 import type { CharacterId } from '../../../shared/values.ts';
 import { getCharacterRendererProfile } from '../kit/characterResources.ts';
+import { GrowingText } from '../kit/GrowingText.tsx';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { chatApi } from './chatApi.ts';
 import { type CenterTexts, useTexts } from './conversationCenterTexts.ts';
@@ -34,7 +35,11 @@ export const MessageEntry = memo(function MessageEntry({ message, live, sitter }
       </header>
       {sitter && words && <img src={getCharacterRendererProfile(sitter).neutralUrl} alt="" draggable={false} />}
       <SourceContext message={message} texts={texts} />
-      {words && <p>{words}</p>}
+      {words && (
+        <p>
+          <GrowingText text={words} />
+        </p>
+      )}
     </article>
   );
 });

@@ -1,3 +1,4 @@
+import { GrowingText } from '../../kit/GrowingText.tsx';
 import type { BubbleKind } from './bubbleKinds.tsx';
 import { useBeat } from './useBeat.ts';
 
@@ -13,7 +14,7 @@ const effects: Partial<Record<BubbleKind, string>> = {
 export function BubbleContent({ kind, text }: { kind: BubbleKind; text: string }) {
   return (
     <div className="bubble-text" data-bubble-text-effect={effects[kind] ?? 'enter'}>
-      {kind === 'thinking' ? withoutDots(text) : text}
+      <GrowingText text={kind === 'thinking' ? withoutDots(text) : text} />
       {kind === 'thinking' && <ThinkingDots />}
       {kind === 'streaming' && <Caret />}
     </div>
