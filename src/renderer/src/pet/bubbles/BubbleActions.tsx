@@ -5,6 +5,7 @@ import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
 import { Button } from '../../kit/Button.tsx';
 import { onFirstClick } from '../../kit/firstClick.ts';
+import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 import type { ProactiveFeedback } from '../speech/proactiveFeedback.ts';
 import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliveries.ts';
 
@@ -14,7 +15,7 @@ import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliv
 export interface Answering {
   texts: PetTexts;
   api: Pick<PetApi, 'copyText' | 'installUpdate' | 'openSettings'>;
-  conversation: { cancel(): void };
+  conversation: Pick<DesktopConversation, 'state' | 'cancel'>;
   reminders: ReminderDeliveries;
   feedback: ProactiveFeedback;
   /** Puts the bubble away. */
@@ -89,10 +90,11 @@ export function ReminderActions({ texts, reminders, delivery }: Answering & { de
 }
 
 export function PromptActions({ prompt, ...answering }: Answering & { prompt: ProactivePrompt }) {
-  const { texts, close } = answering;
+  const { texts, conversation, close } = answering;
+  const canReply = prompt.kind === 'conversation_seed' && conversation.state.available;
   return (
     <>
-      {prompt.kind === 'conversation_seed' && <p className="bubble-hint">{texts.proactiveHint}</p>}
+      {canReply && <p className="bubble-hint">{texts.proactiveHint}</p>}
       {prompt.origin === 'companion' && <FeedbackActions {...answering} promptId={prompt.id} />}
       <Action onClick={close}>{texts.proactiveDismiss}</Action>
     </>
