@@ -13,11 +13,17 @@ const fileManager: BusObject = {
 /** A switch for this program's own WebKit, which programs that are opened from here must not inherit. */
 export const withoutCard = 'WEBKIT_DISABLE_DMABUF_RENDERER';
 
+const backend = 'GDK_BACKEND';
+/** What the user wants for all programs. This one needs X11, and would find no screen with another choice. */
+const wantedBackend = GLib.getenv(backend);
+GLib.unsetenv(backend);
+
 /** Hands a link to the program that the user has chosen for it. Fails when there is none. */
 export function openAddress(address: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const context = Gdk.Display.get_default()!.get_app_launch_context();
     context.unsetenv(withoutCard);
+    if (wantedBackend !== null) context.setenv(backend, wantedBackend);
     Gio.AppInfo.launch_default_for_uri_async(address, context, null, (_, result) => {
       try {
         Gio.AppInfo.launch_default_for_uri_finish(result);

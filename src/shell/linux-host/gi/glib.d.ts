@@ -36,6 +36,8 @@ declare module 'gi://GLib?version=2.0' {
     function set_prgname(name: string): void;
     function set_application_name(name: string): void;
     function setenv(variable: string, value: string, overwrite: boolean): boolean;
+    function getenv(variable: string): string | null;
+    function unsetenv(variable: string): void;
     function file_get_contents(path: string): [boolean, Uint8Array];
     function canonicalize_filename(path: string, relativeTo: null): string;
     function filename_to_uri(path: string, host: null): string;

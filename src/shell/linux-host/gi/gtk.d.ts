@@ -19,7 +19,9 @@ declare module 'cairo' {
     const Content: { COLOR_ALPHA: number };
     const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER', number>;
     interface Surface {}
-    interface ImageSurface extends Surface {
+    const Format: { A8: number };
+    class ImageSurface implements Surface {
+      constructor(format: number, width: number, height: number);
       setDeviceScale(x: number, y: number): void;
       getWidth(): number;
       getHeight(): number;
@@ -78,7 +80,7 @@ declare module 'gi://Gdk?version=3.0' {
       get_n_monitors(): number;
       get_monitor(index: number): Monitor;
       get_default_screen(): Screen;
-      get_app_launch_context(): { unsetenv(variable: string): void };
+      get_app_launch_context(): { setenv(variable: string, value: string): void; unsetenv(variable: string): void };
       get_default_seat(): { get_pointer(): Device };
     }
     const Display: { get_default(): Display | null };
@@ -141,6 +143,7 @@ declare module 'gi://Gdk?version=3.0' {
       width: number,
       height: number,
     ): GdkPixbuf.Pixbuf;
+    function cairo_region_create_from_surface(surface: cairo.Surface): cairo.Region;
     function cairo_get_clip_rectangle(context: cairo.Context): [anything: boolean, place: Rectangle];
     function cairo_set_source_pixbuf(context: cairo.Context, pixbuf: GdkPixbuf.Pixbuf, x: number, y: number): void;
   }
