@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { startPet } from './harness/pet.ts';
@@ -5,7 +6,8 @@ import { programsOf } from './harness/programsOf.ts';
 import { until } from './harness/until.ts';
 
 test('the pet comes to the desktop, and goes home in order', async () => {
-  const pet = await startPet();
+  // As in a session whose programs shall all use Wayland.
+  const pet = await startPet({ environment: { GDK_BACKEND: 'wayland' } });
   const window = await pet.window('pet');
   const { bounds } = await window.report();
   expect(bounds).toMatchObject({ width: 320, height: 220 });
@@ -63,6 +65,23 @@ test('a game on the whole screen is over when the desktop under it dies, or when
   await until('the pet to speak again', async () => (await window.bounds()).height === 440);
   await pet.hush();
   expect(await window.bounds()).toEqual(home);
+});
+
+test('in a Wayland session, which hides the pointer, what the pet says can be clicked at any time', async () => {
+  const pet = await startPet({ speaks: true, environment: { WAYLAND_DISPLAY: 'wayland-0' } });
+  const window = await pet.window('pet');
+  const { x, y, width, height } = await window.see({ css: '.bubble-close' });
+  // The window has its shape a moment later. A busy page cannot ask for the clicks first.
+  await sleep(3000);
+  await window.evaluate('void setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })');
+  await sleep(200);
+  await pet.hand.move({ x: x + width / 2, y: y + height / 2 });
+  expect(await pet.hand.touchesWindow()).toBe(true);
+  await pet.hand.click();
+  await window.miss({ css: '.bubble-close' });
+  const bounds = await window.bounds();
+  await pet.hand.move({ x: bounds.x + 5, y: bounds.y + 5 });
+  await until('clicks to fall beside the pet', async () => !(await pet.hand.touchesWindow()));
 });
 
 test('nothing is seen round the pet, also where it takes files', async () => {

@@ -36,6 +36,7 @@ const longPatience = 500;
  */
 export class ClearPage {
   readonly #view: WebKit2.WebView;
+  readonly #changedPicture: () => void;
   #picture: cairo.ImageSurface | undefined;
   /** What has changed since the last picture was begun. */
   #changed: cairo.Region | undefined;
@@ -47,8 +48,9 @@ export class ClearPage {
   #waste = 0;
   #waiting: (() => void)[] = [];
 
-  constructor(view: WebKit2.WebView) {
+  constructor(view: WebKit2.WebView, changedPicture: () => void) {
     this.#view = view;
+    this.#changedPicture = changedPicture;
     const clear = new Gdk.RGBA();
     clear.parse('rgba(0,0,0,0)');
     view.set_background_color(clear);
@@ -58,6 +60,20 @@ export class ClearPage {
       this.#change(place);
       return true;
     });
+  }
+
+  /** Where something is to be seen, of the page or over it. */
+  get drawn(): cairo.Region {
+    const { width, height } = this.#everything;
+    const shape = new cairo.ImageSurface(cairo.Format.A8, width, height);
+    this.#paint(new cairo.Context(shape));
+    this.#countWaste(shape);
+    return Gdk.cairo_region_create_from_surface(shape);
+  }
+
+  /** Draws a corner once more, which changes nothing there. */
+  drawTrace(): void {
+    this.#display(regionOf({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
   /** The window is clear from now on, until `show`. */
@@ -153,6 +169,7 @@ export class ClearPage {
       if (picture) {
         this.#picture = picture;
         this.#display(changed);
+        this.#changedPicture();
       }
       for (const done of waiting) done();
       this.#take();

@@ -8,6 +8,7 @@ import { ClearPage } from './clearPage.ts';
 import { readCursor } from './displays.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
 import type { Page } from './page.ts';
+import { pause } from './pause.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
 import { Reels } from './reels.ts';
@@ -21,6 +22,18 @@ import { limitSize, limitUser } from './windowLimits.ts';
 const settled = 100;
 /** A busy window manager needs up to this time to do what it was told. */
 const obeyed = 1000;
+
+/** A Wayland session tells X programs of the pointer only while it is on something of theirs that takes it. */
+const isPointerKnown = !GLib.getenv('WAYLAND_DISPLAY');
+/** So much later, what takes the pointer has the shape of what is drawn. */
+const reshaped = 200;
+/** By then a compositor has heard of a new shape. */
+const noted = 50;
+
+/** Mutter forgets the later shapes of a window that has once taken the pointer everywhere. */
+const allButCorner = new cairo.Region();
+allButCorner.unionRectangle({ x: 1, y: 0, width: 10_000, height: 1 });
+allButCorner.unionRectangle({ x: 0, y: 1, width: 10_000, height: 10_000 });
 
 export interface WindowEvents {
   /** The window is not where main put it. `turn` is the last change that it knows. */
@@ -44,6 +57,9 @@ export class HostWindow {
   readonly #state: WindowState;
   /** Only what is clear needs care when it changes its size. */
   readonly #resizing: Resizing | undefined;
+  /** Where the pointer is not known, what is drawn here feels it also while clicks are let through. */
+  readonly #feeler: ClearPage | undefined;
+  #reshaping: number | null = null;
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
@@ -69,7 +85,8 @@ export class HostWindow {
     if (options.frame === false) ignoreTextSize(page.view);
     if (options.transparent) {
       makeTransparent(window);
-      const clear = new ClearPage(page.view);
+      const clear = new ClearPage(page.view, () => this.#reshape());
+      if (!isPointerKnown) this.#feeler = clear;
       new Reels(page.view, clear);
       slowWanderingPointer(page.view);
       this.#resizing = new Resizing({
@@ -170,7 +187,7 @@ export class HostWindow {
 
   destroy(): void {
     this.#watch.stop();
-    if (this.#settling !== null) GLib.source_remove(this.#settling);
+    for (const timer of [this.#settling, this.#reshaping]) if (timer !== null) GLib.source_remove(timer);
     this.#resizing?.stop();
     this.#window.destroy();
   }
@@ -206,14 +223,33 @@ export class HostWindow {
     }
     if (mouse !== undefined) {
       this.#setInput();
-      this.page.tell({ forwarding: mouse === 'forwarded' });
+      this.page.tell({ forwarding: this.#isForwarding });
     }
-    if (this.#state.mouse === 'forwarded' && this.#state.visible) this.#watch.start();
+    if (this.#isForwarding && this.#state.visible) this.#watch.start();
     else this.#watch.stop();
   }
 
+  get #isForwarding(): boolean {
+    return this.#state.mouse === 'forwarded' && !this.#feeler;
+  }
+
   #setInput(): void {
-    this.#window.input_shape_combine_region(this.#state.mouse === 'taken' ? null : new cairo.Region());
+    const { mouse } = this.#state;
+    const whole = this.#feeler ? allButCorner : null;
+    const felt = (mouse === 'forwarded' && this.#feeler?.drawn) || new cairo.Region();
+    this.#window.input_shape_combine_region(mouse === 'taken' ? whole : felt);
+    // A Wayland compositor takes note of a new shape with the next drawing.
+    if (this.#feeler) void pause(noted).then(() => this.#feeler?.drawTrace());
+  }
+
+  /** Called for each picture of the page. */
+  #reshape(): void {
+    if (!this.#feeler || this.#state.mouse !== 'forwarded' || this.#reshaping !== null) return;
+    this.#reshaping = GLib.timeout_add(GLib.PRIORITY_DEFAULT, reshaped, () => {
+      this.#reshaping = null;
+      this.#setInput();
+      return GLib.SOURCE_REMOVE;
+    });
   }
 
   #end(): void {
