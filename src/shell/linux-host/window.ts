@@ -270,7 +270,11 @@ export class HostWindow {
   #place(bounds: Rectangle): void {
     this.#placedAt = Date.now();
     const hasSize = this.#size && sameSize(this.#size, bounds);
-    if (!hasSize) limitSize(this.#window, this.#options, bounds);
+    if (!hasSize) {
+      limitSize(this.#window, this.#options, bounds);
+      // In one step: some window managers keep on the screen what would reach beyond it between two.
+      this.#stand(bounds);
+    }
     this.#window.move(bounds.x, bounds.y);
     if (!hasSize) this.#window.resize(bounds.width, bounds.height);
     this.#size = { width: bounds.width, height: bounds.height };

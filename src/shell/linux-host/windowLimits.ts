@@ -22,5 +22,8 @@ export function limitSize(window: Gtk.Window, options: WindowOptions, { width, h
   hints.max_width = width;
   hints.max_height = height;
   const { MIN_SIZE, MAX_SIZE } = Gdk.WindowHints;
-  window.set_geometry_hints(null, hints, options.resizable === false ? MIN_SIZE | MAX_SIZE : MIN_SIZE);
+  const limits = options.resizable === false ? MIN_SIZE | MAX_SIZE : MIN_SIZE;
+  window.set_geometry_hints(null, hints, limits);
+  // GTK itself tells the window manager only later.
+  window.get_window()?.set_geometry_hints(hints, limits);
 }

@@ -118,6 +118,7 @@ declare module 'gi://Gdk?version=3.0' {
       end_draw_frame(frame: DrawingContext): void;
       create_similar_surface(content: number, width: number, height: number): cairo.Surface;
       set_functions(functions: number): void;
+      set_geometry_hints(hints: Geometry, mask: number): void;
       move_resize(x: number, y: number, width: number, height: number): void;
       set_transient_for(parent: Window): void;
       raise(): void;
