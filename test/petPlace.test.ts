@@ -158,6 +158,7 @@ test('files that are dragged from another program onto the pet are put into its 
   await until('the desktop to be tidy', async () => (await readdir(desktop)).length === 1);
   expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
 
+  await pet.hush();
   // The next drag is one that cannot be told, and not the last one again.
   for (const name of names) await writeFile(join(desktop, name), name);
   const dropNameless = await offerFiles(pet, [`file://${desktop}/%C4%E3`]);
