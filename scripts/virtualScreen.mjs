@@ -195,16 +195,28 @@ export class VirtualScreen {
     await writeFile(file, randomBytes(16).toString('hex'), { mode: 0o600, flag: 'wx' }).catch((error) => {
       if (error.code !== 'EEXIST') throw error;
     });
-    const keyring = ['--foreground', '--unlock', '--components=secrets'];
-    this.#spawn('gnome-keyring-daemon', keyring).stdin?.end(await readFile(file));
+    const password = await readFile(file);
+    const begin = () => {
+      const daemon = this.#spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets']);
+      daemon.stdin?.end(password);
+      return daemon;
+    };
     const question = ['--session', '--print-reply', '--dest=org.freedesktop.secrets'];
     const collection = ['/org/freedesktop/secrets/aliases/default', 'org.freedesktop.DBus.Properties.Get'];
     const property = ['string:org.freedesktop.Secret.Collection', 'string:Locked'];
     const ask = [...question, ...collection, ...property];
-    for (const end = Date.now() + patience; ; await sleep(20)) {
+    let daemon = begin();
+    let hasFailed = false;
+    for (let end = Date.now() + patience; ; await sleep(20)) {
       const { stdout, stderr } = await run('dbus-send', ask, { env: this.environment }).catch((error) => error);
       if (String(stdout).includes('false')) return;
-      if (Date.now() > end) throw new Error(`The keyring did not open: ${stderr}`);
+      if (Date.now() < end) continue;
+      if (hasFailed) throw new Error(`The keyring did not open: ${stderr}`);
+      // One in thousands never answers.
+      hasFailed = true;
+      daemon.kill();
+      daemon = begin();
+      end = Date.now() + patience;
     }
   }
 
