@@ -43,17 +43,20 @@ export async function readKey(fresh: string, mayAskUser: boolean): Promise<strin
     );
     if (collection.get_locked()) return null;
   }
-  const kept = await lookUp();
-  if (kept !== null) return kept;
-  await settled(
-    (done) => Secret.password_store(schema, attributes, Secret.COLLECTION_DEFAULT, 'Vantrel Pal', fresh, null, done),
-    (result) => Secret.password_store_finish(result),
+  // It may lie in another keyring than the default one, which is locked for itself.
+  const [kept] = await settled(
+    (done) => service.search(schema, attributes, Secret.SearchFlags.NONE, null, done),
+    (result) => service.search_finish(result),
   );
-  return lookUp();
-}
-
-const lookUp = (): Promise<string | null> =>
-  settled(
+  if (kept?.get_locked() && !mayAskUser) return null;
+  if (!kept) {
+    await settled(
+      (done) => Secret.password_store(schema, attributes, Secret.COLLECTION_DEFAULT, 'Vantrel Pal', fresh, null, done),
+      (result) => Secret.password_store_finish(result),
+    );
+  }
+  return settled(
     (done) => Secret.password_lookup(schema, attributes, null, done),
     (result) => Secret.password_lookup_finish(result),
   );
+}

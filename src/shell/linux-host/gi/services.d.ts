@@ -48,7 +48,13 @@ declare module 'gi://Secret?version=1' {
       for_alias(service: Service, alias: string, flags: number, cancellable: null, done: Done): void;
       for_alias_finish(result: Gio.AsyncResult): Collection | null;
     };
+    interface Item {
+      get_locked(): boolean;
+    }
+    const SearchFlags: { NONE: number };
     interface Service {
+      search(schema: Schema, attributes: Attributes, flags: number, cancellable: null, done: Done): void;
+      search_finish(result: Gio.AsyncResult): Item[];
       unlock(objects: Collection[], cancellable: null, done: Done): void;
       unlock_finish(result: Gio.AsyncResult): unknown;
     }
