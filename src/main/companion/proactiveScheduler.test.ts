@@ -33,7 +33,7 @@ async function startDay(time: string, { timeZone = 'Asia/Shanghai', date = '2027
     troubles: [] as string[],
     /** What the page was told, with the time at which it was. */
     heard: [] as { time: string; prompt: ProactivePrompt | null }[],
-    times: () => day.heard.map(({ time }) => time),
+    times: () => day.heard.filter(({ prompt }) => prompt).map(({ time }) => time),
     last: () => day.heard.at(-1)!.prompt!,
     advanceTo(next: string, on = date) {
       clock.advance(resolveLocalDateTime(on, next, day.timeZone).instant - clock.now());
@@ -149,6 +149,7 @@ test('after a sleep or with a wrong clock the pet speaks at the next half hour',
   day.advanceTo('22:10');
   day.heard = [];
   day.sleepUntil('07:50', '2027-03-11');
+  expect(day.heard.map(({ prompt }) => prompt)).toEqual([null]);
   day.advanceTo('08:01', '2027-03-11');
   expect(day.times()).toEqual(['08:00']);
 

@@ -84,7 +84,11 @@ export class ProactiveScheduler {
   start(): Off {
     const { powerEvents, push } = this.#given;
     return together(
-      powerEvents.on('resume', this.#wake),
+      powerEvents.on('resume', () => {
+        // The page has slept as well, and would keep last night's question.
+        if (this.#current && this.#isOver(this.#current)) this.dismissPrompt(this.#current.id);
+        this.#wake();
+      }),
       () => this.#disarm(),
       () => push(null),
     );
