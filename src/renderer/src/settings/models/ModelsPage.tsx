@@ -59,7 +59,7 @@ export function ModelsPage() {
             active={selected === active}
             onChanged={() => {
               // Also without its key, or the next one would go to another provider.
-              setPickedId(selected.id);
+              setPickedId((picked) => picked ?? selected.id);
               return stored.reload();
             }}
             onFlash={feedback.flash}
