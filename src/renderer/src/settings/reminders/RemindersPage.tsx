@@ -4,6 +4,7 @@ import { systemClock } from '../../../../shared/clock.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
+import { onFirstClick } from '../../kit/firstClick.ts';
 import { useLanguage } from '../../kit/language.tsx';
 import { useLive } from '../../kit/live.ts';
 import { ReminderFields } from '../../kit/reminders/ReminderFields.tsx';
@@ -124,9 +125,9 @@ const ReminderEntry = memo(({ row, reminders, language, busy, draft, armed }: Re
       look={action === 'delete' ? 'danger' : undefined}
       className="small"
       disabled={busy}
-      onClick={async () => {
+      onClick={onFirstClick(async () => {
         if (await reminders.remove(action, item)) feedback.flash(done);
-      }}
+      })}
     >
       {armed === action ? confirm : ask}
     </Button>
