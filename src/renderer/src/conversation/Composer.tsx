@@ -2,6 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
 import { onFirstClick } from '../kit/firstClick.ts';
+import { isForInputMethod } from '../kit/inputMethod.ts';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
@@ -34,8 +35,7 @@ export function Composer({ center, field }: ComposerProps) {
     if (canSend && (await reminders.route(text))) setText((now) => (now === text ? '' : now));
   };
   const followKey = (event: KeyboardEvent) => {
-    // The key that ends a composition belongs to the input method, also where it arrives after the end.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
     event.preventDefault();
     void submit();
   };

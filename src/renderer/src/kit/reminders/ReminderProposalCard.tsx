@@ -5,6 +5,7 @@ import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
 import { onFirstClick } from '../firstClick.ts';
+import { isForInputMethod } from '../inputMethod.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
@@ -53,8 +54,7 @@ type ProposalFormProps = Omit<ReminderProposalCardProps, 'interpretation' | 'cre
 function ProposalForm({ interpretation, language, busy, error, ...props }: ProposalFormProps) {
   const texts = reminderTexts[language];
   const title = useId();
-  const today = localDate(new Date());
-  const base = useMemo(() => reminderDraftFromInterpretation(interpretation, today), [interpretation, today]);
+  const base = useMemo(() => reminderDraftFromInterpretation(interpretation, localDate(new Date())), [interpretation]);
   const [draft, setDraft] = useState({ base, fields: base });
   const fields = draft.base === base ? draft.fields : base;
   const isChanged = (Object.keys(base) as (keyof ReminderEditableFields)[]).some((name) => fields[name] !== base[name]);
@@ -133,7 +133,7 @@ function useFocusInside<Card extends HTMLElement>(selector: string) {
 /** A key that is still held from before presses nothing. */
 const leaveOnEscape = (leave: () => void) => (event: KeyboardEvent) => {
   if (event.repeat && event.key === 'Enter') event.preventDefault();
-  if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+  if (event.key !== 'Escape' || isForInputMethod(event)) return;
   event.stopPropagation();
   leave();
 };

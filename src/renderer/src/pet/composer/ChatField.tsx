@@ -2,6 +2,7 @@ import './chatField.css';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
+import { isForInputMethod } from '../../kit/inputMethod.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
 import type { Composer } from './useComposer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
@@ -46,8 +47,7 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
     composer.notifySent();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // The key that ends a composition belongs to the input method, also where it arrives after the end.
-    if (composer.state.composing || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (composer.state.composing || isForInputMethod(event)) return;
     if (event.key === 'Enter') void send();
     if (event.key === 'Escape') composer.close();
   };
