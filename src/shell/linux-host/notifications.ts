@@ -28,12 +28,13 @@ export class Notifications {
   readonly #events: NotificationEvents;
   readonly #open = new Map<number, number>();
   readonly #latest = new Map<string, number>();
-  #features: Promise<[string[]]> | undefined;
   /** Done when the newest notification has its number. */
   #sent: Promise<unknown> = Promise.resolve();
 
   constructor(events: NotificationEvents) {
     this.#events = events;
+    onSignal(server, 'ActionInvoked', ([shown]: [number]) => void this.#hear('clicked', shown));
+    onSignal(server, 'NotificationClosed', ([shown]: [number]) => void this.#hear('closed', shown));
   }
 
   show(notification: number, options: NotificationOptions): void {
@@ -50,7 +51,7 @@ export class Notifications {
   }
 
   async #send(notification: number, { id, title, body }: NotificationOptions): Promise<void> {
-    const [features] = await this.#learnFeatures();
+    const [features] = await callMethod<[string[]]>(server, 'GetCapabilities');
     const text = features.includes('body-markup') ? GLib.markup_escape_text(body, -1) : body;
     const actions = features.includes('actions') ? ['default', ''] : [];
     const replaced = (id !== undefined && this.#latest.get(id)) || 0;
@@ -58,15 +59,6 @@ export class Notifications {
     const [shown] = await callMethod<[number]>(server, 'Notify', new GLib.Variant('(susssasa{sv}i)', details));
     this.#open.set(shown, notification);
     if (id !== undefined) this.#latest.set(id, shown);
-  }
-
-  #learnFeatures(): Promise<[string[]]> {
-    if (!this.#features) {
-      this.#features = callMethod(server, 'GetCapabilities');
-      onSignal(server, 'ActionInvoked', ([shown]: [number]) => void this.#hear('clicked', shown));
-      onSignal(server, 'NotificationClosed', ([shown]: [number]) => void this.#hear('closed', shown));
-    }
-    return this.#features;
   }
 
   /** The news of a notification can overtake the answer that tells its number. */
