@@ -173,7 +173,7 @@ export class DshHeartbeat {
     const who = [installationId, instanceId, pluginVersion, protocolVersion, capabilityDigest];
     const key = [...who, webPet?.petId, webPet?.version, webPet?.clientLoaded, webPet?.visible].join(':');
     const now = this.#given.clock.now();
-    if (key === this.#proof.key && now - this.#proof.at < proofIntervalMs) return;
+    if (key === this.#proof.key && Math.abs(now - this.#proof.at) < proofIntervalMs) return;
     this.#proof = { key, at: now };
     this.#given.onBridgeProof(status);
   }

@@ -99,7 +99,7 @@ export class Pages {
     if (tab && isCount(interactionAt)) tab.interactionAt = Math.min(interactionAt, now);
     if (!tab || now - tab.saidAt >= presenceLimitMs) return { schemaVersion: 1, accepted: false, reason: 'TAB_STALE' };
     this.#dropOldActions();
-    if (now - this.#lastActionAt < actionSpacingMs || this.#actions.size >= actionsAtOnce) {
+    if (Math.abs(now - this.#lastActionAt) < actionSpacingMs || this.#actions.size >= actionsAtOnce) {
       return { schemaVersion: 1, accepted: false, reason: 'RATE_LIMITED' };
     }
     this.#lastActionAt = now;
