@@ -1,6 +1,6 @@
 /** Who may import whom. Tests may import what they try. */
 const code = '\\.tsx?$';
-const test = '\\.test\\.tsx?$';
+const test = '\\.(test|fixture)\\.tsx?$';
 
 /**
  * The folders of main are rooms, and so are the folders in them. A room may use
@@ -61,6 +61,13 @@ export default {
       severity: 'error',
       from: { path: '^src/', pathNot: '^src/shell/electron/' },
       to: { path: '^(node_modules/)?electron(/|$)' },
+    },
+    {
+      name: 'fixtures-are-for-tests',
+      comment: 'What the application needs is no fixture.',
+      severity: 'error',
+      from: { path: '^src/', pathNot: test },
+      to: { path: '\\.fixture\\.ts$' },
     },
     {
       name: 'no-circles',

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { defineConfig } from 'vite';
+import { windowKinds } from './src/shared/channels/row.ts';
 
 const root = join(import.meta.dirname, 'src/renderer');
-const page = (name: string) => join(root, `${name}.html`);
 
 export default defineConfig({
   root,
@@ -13,6 +13,6 @@ export default defineConfig({
     target: 'safari16',
     modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
-    rolldownOptions: { input: [page('index'), page('drop'), page('settings'), page('conversation'), page('rest')] },
+    rolldownOptions: { input: Object.values(windowKinds).map(({ page }) => join(root, page)) },
   },
 });

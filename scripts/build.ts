@@ -5,21 +5,13 @@ import { type BuildOptions, build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';
 import { signingKeysOf } from '../src/main/plugins/packages/trustRoots.ts';
-import type { WindowRole } from '../src/shared/channels/row.ts';
+import { windowKinds, windowRoles } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import { dshPluginName } from '../src/shared/dshBridge.ts';
 import { pluginProgram } from './pluginProgram.ts';
 
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
-
-const bridges: Record<string, WindowRole> = {
-  pet: 'pet',
-  drop: 'pet-drop',
-  settings: 'settings',
-  chat: 'chat',
-  rest: 'rest-screen',
-};
 
 /** Obsidian evaluates it as a script, in a page that has the modules of Node. */
 export const obsidianPlugin: BuildOptions = {
@@ -119,11 +111,11 @@ export async function build(): Promise<void> {
       external: ['electron'],
     }),
     esbuild({
-      entryPoints: Object.keys(bridges).map((name) => join(root, `src/bridges/${name}.ts`)),
+      entryPoints: Object.values(windowKinds).map(({ bridge }) => join(root, `src/bridges/${bridge}.ts`)),
       outdir: join(out, 'bridges'),
       // Each bridge gets its own lines of the table, without the schemas.
       define: Object.fromEntries(
-        Object.entries(bridges).map(([name, role]) => [`methodsOf.${name}`, JSON.stringify(bridgeMethods(role))]),
+        windowRoles.map((role) => [`methodsOf.${windowKinds[role].bridge}`, JSON.stringify(bridgeMethods(role))]),
       ),
       bundle: true,
       format: 'iife',

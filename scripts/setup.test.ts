@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../src/main/base/temporaryFolder.ts';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 
 test.each(['18.20.0', '21.7.3', '22.11.0'])('Node %s is told that it is too old', (version) => {
   const pretence = `data:text/javascript,Object.defineProperty(process,'versions',{value:{node:'${version}'}})`;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lifecycleHookScript } from '../../src/main/agentRuntime/hookMarketplace.ts';
 import { integrations } from '../../src/main/agentRuntime/integrations.ts';
-import { sampleEvent } from '../../src/main/agentRuntime/sampleEvent.ts';
+import { sampleEvent } from '../../src/main/agentRuntime/sampleEvent.fixture.ts';
 import { writeStandIn } from '../../test/harness/standIn.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { workWithChildrenOf } from '../processes.ts';

@@ -9,7 +9,7 @@ import {
   ApplicationRuntimeManager,
   type ApplicationRuntimeManagerGiven,
 } from '../../src/main/applicationRuntime/manager.ts';
-import { sampleEvent } from '../../src/main/applicationRuntime/sampleEvent.ts';
+import { sampleEvent } from '../../src/main/applicationRuntime/sampleEvent.fixture.ts';
 import { applicationRuntimeIds } from '../../src/shared/applicationRuntime.ts';
 import { systemClock } from '../../src/shared/clock.ts';
 import type { FeatureFigure } from '../figure.ts';

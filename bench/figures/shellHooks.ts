@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { typeInto } from '../../src/main/applicationRuntime/interactiveShell.ts';
+import { typeInto } from '../../src/main/applicationRuntime/interactiveShell.fixture.ts';
 import type { ShellKind } from '../../src/main/applicationRuntime/shellHook.ts';
 import { TerminalAdapter } from '../../src/main/applicationRuntime/terminalAdapter.ts';
 import { OutsideTools } from '../../src/main/base/outsideTools.ts';

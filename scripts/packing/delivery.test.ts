@@ -5,7 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
-import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
 import { pluginArtifactUrl, pluginDistributionBaseUrl } from '../../src/main/plugins/packages/catalog.ts';
 import { PluginInstaller } from '../../src/main/plugins/packages/install/installer.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { assertApplicationResourceIdentity } from '../../src/main/applicationRuntime/deliveredPackage.ts';
-import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { verifyProactiveContentResources } from '../../src/main/companion/deliveredContent.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
 import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
-import { temporaryFolder } from '../../src/main/base/temporaryFolder.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { readPluginArchive } from '../../src/main/plugins/packages/archive.ts';
 import { root } from '../setup.mjs';
 import { keysIn, type MakerKeys, settingsWith } from './keys.ts';

@@ -1,8 +1,9 @@
+import type { windowKinds } from '../shared/channels/row.ts';
 import type { BridgeMethod } from '../shared/channels/table.ts';
 
 declare global {
   /** Written into each bridge by the build. */
-  const methodsOf: Readonly<Record<'pet' | 'drop' | 'settings' | 'chat' | 'rest', readonly BridgeMethod[]>>;
+  const methodsOf: Readonly<Record<(typeof windowKinds)[keyof typeof windowKinds]['bridge'], readonly BridgeMethod[]>>;
 }
 
 type Call = (...given: unknown[]) => unknown;

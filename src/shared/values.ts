@@ -33,6 +33,17 @@ export type PetAction = (typeof petActions)[number];
 export const agentSourceIds = ['codex_app', 'codex_cli', 'dsh_web', 'qwenwork_desktop', 'workbuddy_desktop'] as const;
 export type AgentSourceId = (typeof agentSourceIds)[number];
 
+const runtimesOfSources = {
+  codex_app: 'codex',
+  codex_cli: 'codex',
+  dsh_web: 'dsh',
+  qwenwork_desktop: 'qwenwork',
+  workbuddy_desktop: 'workbuddy',
+} as const satisfies Record<AgentSourceId, AgentRuntimeId>;
+
+/** The agent that runs there. */
+export const runtimeForTarget = (target: AgentSourceId): AgentRuntimeId => runtimesOfSources[target];
+
 export const nativePetTargets = ['chatgpt_app', 'codex_cli', 'chatgpt_web'] as const;
 export type NativePetTarget = (typeof nativePetTargets)[number];
 

@@ -84,8 +84,6 @@ export interface App extends Emits<AppEvents> {
   setPath(name: 'userData' | 'logs', path: string): void;
   /** The folder of the application: `resources`, `out` and, unpackaged, `src` lie in it. */
   getAppPath(): string;
-  /** The same folder as other programs can read it (packaged applications may keep the rest in an archive). */
-  getUnpackedPath(): string;
   requestSingleInstanceLock(): boolean;
   getLoginItemSettings(): { openAtLogin: boolean };
   setLoginItemSettings(settings: { openAtLogin: boolean }): void;

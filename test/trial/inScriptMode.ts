@@ -3,7 +3,7 @@
 import { strictEqual } from 'node:assert';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { examplePackage } from '../../src/main/plugins/external/examplePackage.ts';
+import { examplePackage } from '../../src/main/plugins/external/examplePackage.fixture.ts';
 import { ExternalPluginHost } from '../../src/main/plugins/external/externalHost.ts';
 import { ExternalPluginProcessSpawner } from '../../src/main/plugins/external/processSpawner.ts';
 import type { UtilityProcesses } from '../../src/shell/desktop.ts';

@@ -4,7 +4,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type AgentTool, areAgentsReal, startCodex } from '../../../test/harness/agentTools.ts';
 import { bundleHookProgram } from '../../../test/harness/hookProgram.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { CodexAdapter, type CodexAdapterGiven } from './codexAdapter.ts';
 import { codexHookLauncherPath, codexHookLauncherScript } from './codexLauncher.ts';
 import { normalizeGithubSource } from './codexPlugin.ts';

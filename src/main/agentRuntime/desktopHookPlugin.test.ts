@@ -14,9 +14,9 @@ import { areAgentsReal, findQwenWork } from '../../../test/harness/agentTools.ts
 import { callHooks } from '../../../test/harness/hookCalls.ts';
 import { bundleHookProgram } from '../../../test/harness/hookProgram.ts';
 import type { Disk } from '../base/disk.ts';
-import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
+import { hastyDisk, MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import type { SoftwareProbe } from './adapter.ts';
 import type { DesktopHookPluginGiven } from './desktopHookPlugin.ts';
 import { AgentRuntimeEventSchema } from './events.ts';

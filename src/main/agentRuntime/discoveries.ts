@@ -1,9 +1,8 @@
 import type { AgentIntegrationState, AgentRuntimeDiscovery } from '../../shared/agentRuntime.ts';
-import type { AgentRuntimeId } from '../../shared/values.ts';
+import { type AgentRuntimeId, runtimeForTarget } from '../../shared/values.ts';
 import type { AgentRuntimeDiscoveryScanner } from './discovery/scanner.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import type { DiscoveryContext } from './discovery/targetStatus.ts';
-import { runtimeForTarget } from './integrations.ts';
 
 export interface DiscoveriesGiven {
   scanner: Pick<AgentRuntimeDiscoveryScanner, 'scan'>;

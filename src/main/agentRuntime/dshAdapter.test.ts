@@ -14,7 +14,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { areAgentsReal, findDsh } from '../../../test/harness/agentTools.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { DshAdapter, type DshAdapterGiven } from './dshAdapter.ts';
 import { ensureDshBridgeToken } from './dshBundle.ts';
 

@@ -8,7 +8,7 @@ import { SerialQueue } from '../base/serialQueue.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type AgentConnectionResult, type AgentRuntimeAdapter, agentRuntimeError } from './adapter.ts';
 import { askCommand, type Machine, type ResolveCommand, versionText } from './commandLookup.ts';
-import { isPnpmMissingError } from './discovery/probes.ts';
+import { dshPluginList, isPnpmMissingError } from './discovery/probes.ts';
 import {
   checkDshPluginBundle,
   type DshPrograms,
@@ -168,9 +168,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
   }
 
   async #profiles(command: string) {
-    const list: unknown = JSON.parse(
-      await this.#run(command, ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'], limits.list),
-    );
+    const list: unknown = JSON.parse(await this.#run(command, dshPluginList, limits.list));
     return (Array.isArray(list) ? list : []).map(asRecord).flatMap((profile) => {
       if (typeof profile?.path !== 'string') return [];
       const { path, dependencies, unsavedDependencies } = profile;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { AgentRuntimeEventSchema } from './events.ts';
-import { sampleEvent } from './sampleEvent.ts';
+import { sampleEvent } from './sampleEvent.fixture.ts';
 
 const isEvent = (record: unknown) => AgentRuntimeEventSchema.safeParse(record).success;
 const event = sampleEvent(1);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { AgentRuntimeEventIntegration } from '../../shared/agentRuntime.ts';
-import type { AgentRuntimeId, AgentSourceId } from '../../shared/values.ts';
+import type { AgentRuntimeId } from '../../shared/values.ts';
 
 /** Names what an integration can do. A build that can do something else gets another name here. */
 const capabilities = (name: string) => createHash('sha256').update(`vantrel-pal/${name}`).digest('hex');
@@ -12,13 +12,3 @@ export const integrations: Readonly<Record<AgentRuntimeId, AgentRuntimeEventInte
   qwenwork: { pluginVersion: '0.2.1', protocolVersion: 3, capabilityDigest: capabilities('qwenwork/lifecycle/3') },
   workbuddy: { pluginVersion: '0.2.1', protocolVersion: 3, capabilityDigest: capabilities('workbuddy/lifecycle/3') },
 };
-
-const runtimes: Readonly<Record<AgentSourceId, AgentRuntimeId>> = {
-  codex_app: 'codex',
-  codex_cli: 'codex',
-  dsh_web: 'dsh',
-  qwenwork_desktop: 'qwenwork',
-  workbuddy_desktop: 'workbuddy',
-};
-
-export const runtimeForTarget = (target: AgentSourceId): AgentRuntimeId => runtimes[target];

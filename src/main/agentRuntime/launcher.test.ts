@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../../shared/clock.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { commandCandidates, type Machine, resolveRuntimeCommand, runtimeCommandEnvironment } from './commandLookup.ts';
 import { probeDshWebPort, waitForDshWeb } from './dshWeb.ts';
 import { AgentRuntimeLauncher, type LauncherGiven } from './launcher.ts';

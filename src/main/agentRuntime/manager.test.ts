@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../shared/agentRuntime.ts';
 import { ManualClock } from '../../shared/clock.ts';
-import { diskIsQuiet } from '../base/diskIsQuiet.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { diskIsQuiet } from '../base/diskIsQuiet.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { type AgentRuntimeAdapter, agentRuntimeError, type PluginEventRouter } from './adapter.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import { AgentRuntimeManager, type AgentRuntimeManagerGiven } from './manager.ts';
-import { sampleEvent } from './sampleEvent.ts';
+import { sampleEvent } from './sampleEvent.fixture.ts';
 
 let folder: string;
 let outbox: string;

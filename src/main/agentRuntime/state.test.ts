@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { AgentRuntimeEventSchema } from './events.ts';
-import { sampleEvent } from './sampleEvent.ts';
+import { sampleEvent } from './sampleEvent.fixture.ts';
 import { AgentRuntimeStateStore } from './state.ts';
 
 let folder: string;

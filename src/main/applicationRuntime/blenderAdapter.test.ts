@@ -5,9 +5,9 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
 import { putBlender, realBlender } from '../../../test/harness/blender.ts';
 import { until } from '../../../test/harness/until.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { BlenderAdapter, type BlenderAdapterGiven } from './blenderAdapter.ts';
 import { ApplicationRuntimeEventSchema } from './events.ts';
 

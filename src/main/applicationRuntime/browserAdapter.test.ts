@@ -15,8 +15,8 @@ import {
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { systemDisk } from '../base/disk.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { emptyApplicationDiscovery } from './adapter.ts';
 import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './browser/identity.ts';
 import { BrowserAdapter, type BrowserAdapterGiven } from './browserAdapter.ts';

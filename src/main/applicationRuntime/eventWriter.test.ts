@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { ApplicationRuntimeEventSchema } from './events.ts';
 import { applicationEventTypes, applicationOutboxFileName } from './eventTypes.ts';
 import { EventWriter, newEventId } from './eventWriter.ts';

@@ -1,19 +1,8 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { IntegrationFiles } from './integrationFiles.ts';
-import { NotebookAdapter } from './notebookAdapter.ts';
 
 let home: string;
 let own: string;
@@ -82,34 +71,4 @@ test('what fails half way leaves every file with its old content and mode, or no
   };
   await expect(files.changeTogether([profile, script], change)).rejects.toThrow('Disk full');
   expect([readFileSync(profile, 'utf8'), modeOf(profile), existsSync(script)]).toEqual(['mine', 0o640, false]);
-});
-
-test('killed at any step, an installation is old, new or broken, and the next one mends it', async () => {
-  const appPath = join(home, 'Notebook.app');
-  const resource = join(home, 'resource');
-  for (const folder of [resource, join(appPath, 'Contents')]) mkdirSync(folder, { recursive: true });
-  writeFileSync(join(resource, 'version'), '0.1.0');
-  writeFileSync(
-    join(appPath, 'Contents/Info.plist'),
-    '<dict><key>CFBundleShortVersionString</key>\n\t<string>2.4</string></dict>',
-  );
-  const adapter = (disk?: MortalDisk) =>
-    new NotebookAdapter({ appPath, resource, integrationDirectory: own, tools: { launch: async () => {} }, disk });
-  const installed = { detectedVersion: '2.4', integration: 'installed', installedExtensionVersion: '0.1.0' };
-
-  let kills = 0;
-  for (let isKilled = true; isKilled; kills++) {
-    const disk = new MortalDisk(kills);
-    await adapter(disk)
-      .invoke('install')
-      .catch(() => {});
-    isKilled = disk.isDead;
-    expect(await adapter().invoke('install')).toMatchObject(installed);
-    const id = readFileSync(join(own, 'installation-id'), 'utf8');
-    expect(await adapter().invoke('update')).toMatchObject(installed);
-    expect(readFileSync(join(own, 'installation-id'), 'utf8')).toBe(id);
-    expect(readdirSync(join(appPath, 'plugins'))).toEqual(['vantrel-pal']);
-    expect(await adapter().invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
-  }
-  expect(kills).toBeGreaterThan(9);
 });

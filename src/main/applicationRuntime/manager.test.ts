@@ -8,8 +8,8 @@ import {
   applicationRuntimeIds,
 } from '../../shared/applicationRuntime.ts';
 import { ManualClock } from '../../shared/clock.ts';
-import { diskIsQuiet } from '../base/diskIsQuiet.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { diskIsQuiet } from '../base/diskIsQuiet.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import {
   type ApplicationAdapterAction,
   type ApplicationDiscovery,
@@ -18,7 +18,7 @@ import {
   emptyApplicationDiscovery,
 } from './adapter.ts';
 import { ApplicationRuntimeManager, type ApplicationRuntimeManagerGiven } from './manager.ts';
-import { sampleEvent } from './sampleEvent.ts';
+import { sampleEvent } from './sampleEvent.fixture.ts';
 
 let folder: string;
 let outbox: string;

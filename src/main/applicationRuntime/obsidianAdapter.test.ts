@@ -10,8 +10,8 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import type { ApplicationAdapterAction } from './adapter.ts';
 import { ObsidianAdapter } from './obsidianAdapter.ts';
 

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { emptyApplicationDiscovery } from './adapter.ts';
 import { applicationEventTypes } from './eventTypes.ts';
-import { sampleEvent } from './sampleEvent.ts';
+import { sampleEvent } from './sampleEvent.fixture.ts';
 import { ApplicationRuntimeState } from './state.ts';
 
 const adapter = { runtimeId: 'vscode', expectedExtensionVersion: '0.1.0' } as const;

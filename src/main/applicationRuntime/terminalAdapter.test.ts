@@ -12,11 +12,11 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { MortalDisk } from '../base/mortalDisk.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
-import { typeInto } from './interactiveShell.ts';
+import { typeInto } from './interactiveShell.fixture.ts';
 import { type ShellKind, shellKinds } from './shellHook.ts';
 import { TerminalAdapter, type TerminalAdapterGiven } from './terminalAdapter.ts';
 

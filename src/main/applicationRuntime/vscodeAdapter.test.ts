@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } 
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { OutsideTools } from '../base/outsideTools.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { VscodeAdapter, type VscodeAdapterGiven } from './vscodeAdapter.ts';
 
 let home: string;

@@ -12,8 +12,8 @@ import {
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { Disk } from '../base/disk.ts';
-import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { hastyDisk, MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import type { ApplicationAdapterAction } from './adapter.ts';
 import { parseWpsPublishManifest } from './wps/publishManifest.ts';
 import { WpsAdapter } from './wpsAdapter.ts';

@@ -4,9 +4,9 @@ import { beforeEach, expect, test } from 'vitest';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { FieldCipher, FieldCipherError } from './fieldCipher.ts';
 import { Keyring, KeyringError, type KeyringOptions, type KeyringUnlockResult } from './keyring.ts';
-import { MortalDisk } from './mortalDisk.ts';
+import { MortalDisk } from './mortalDisk.fixture.ts';
 import { StoreFolder } from './storeFolder.ts';
-import { temporaryFolder } from './temporaryFolder.ts';
+import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 const place = () => ['here'];
 let directory: string;

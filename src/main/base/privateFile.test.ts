@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { MortalDisk } from './mortalDisk.ts';
+import { MortalDisk } from './mortalDisk.fixture.ts';
 import { putAside, writePrivateFile } from './privateFile.ts';
-import { temporaryFolder } from './temporaryFolder.ts';
+import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 let folder: string;
 let file: string;

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { ManualClock } from '../../shared/clock.ts';
-import { MortalDisk } from './mortalDisk.ts';
+import { MortalDisk } from './mortalDisk.fixture.ts';
 import { StateFile, type StateFileOptions, StateStore } from './stateFile.ts';
-import { temporaryFolder } from './temporaryFolder.ts';
+import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 const nest = z.strictObject({
   revision: z.int().min(0),

@@ -2,9 +2,9 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, sy
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { Disk } from './disk.ts';
-import { MortalDisk } from './mortalDisk.ts';
+import { MortalDisk } from './mortalDisk.fixture.ts';
 import { mendSwap, swapFolder } from './swapFolder.ts';
-import { temporaryFolder } from './temporaryFolder.ts';
+import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 let root: string;
 let folder: string;

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { sha256 } from './base/digests.ts';
 import { type RoutinePack, validateRoutinePack } from './checkIns/routinePack.ts';
 import { type ProactiveDeliveryPack, validateProactiveDeliveryPack } from './lines/deliveryPack.ts';
@@ -13,7 +13,7 @@ import {
   type Fault,
   generatedAt,
   productionDate,
-} from './samplePacks.ts';
+} from './samplePacks.fixture.ts';
 import { loadTapReplyFallbackPack, type TapReplyPack, validateTapReplyPack } from './tapReplies/tapReplyPack.ts';
 
 const holiday = (validFrom: string, expiresAt: string, phase: 'day_of' | 'lead_in' = 'day_of') => ({

@@ -6,7 +6,7 @@ import { Emitter } from '../../shared/emitter.ts';
 import { routineSceneFor } from '../../shared/i18n/proactive.ts';
 import type { ProactivePrompt } from '../../shared/proactive.ts';
 import type { DockEdge } from '../../shared/values.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { resolveLocalDateTime, toZonedParts } from '../base/zonedTime.ts';
 import { createProactiveBundle } from './proactiveBundle.ts';
 import { ProactiveCompanionAdapter } from './proactiveCompanionAdapter.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { ConversationCrypto } from './conversationCrypto.ts';
 import {
   type AppendTurnInput,
@@ -8,7 +8,7 @@ import {
   ConversationRepositoryError,
 } from './conversationRepository.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
-import { companionLine, turn } from './sampleTurns.ts';
+import { companionLine, turn } from './sampleTurns.fixture.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
 import { SqliteConversationRepository } from './sqliteConversationRepository.ts';
 

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import {
   deleteEncryptedHistoryFiles,
   type EncryptedHistoryHandle,
@@ -14,7 +14,7 @@ import {
   openEncryptedHistory,
   resetEncryptedHistory,
 } from './encryptedHistory.ts';
-import { companionLine, turn } from './sampleTurns.ts';
+import { companionLine, turn } from './sampleTurns.fixture.ts';
 
 let options: EncryptedHistoryOptions;
 let opened: EncryptedHistoryHandle[];

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ChatHistoryMode } from '../../shared/values.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
 import { createConversationRuntime } from './conversationRuntime.ts';
 import { TemporaryConversations } from './temporaryConversations.ts';

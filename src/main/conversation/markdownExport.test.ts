@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildMarkdownExport, sanitizeExportFileName } from './markdownExport.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
-import { companionLine, turn } from './sampleTurns.ts';
+import { companionLine, turn } from './sampleTurns.fixture.ts';
 
 test('a conversation reads like a conversation', () => {
   const repository = new MemoryConversationRepository();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildContextWindow, deriveConversationTitle, type HeardMessage } from './contextWindow.ts';
 import { buildProviderMessages } from './prompt.ts';
-import { companionLine } from './sampleTurns.ts';
+import { companionLine } from './sampleTurns.fixture.ts';
 
 const user = (content: string, more: Partial<HeardMessage> = {}): HeardMessage => ({
   ...{ role: 'user', origin: 'user', status: 'complete', content, sourceContext: null },

@@ -7,7 +7,7 @@ import type { ChatHistoryMode } from '../../shared/values.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
 import type { ProviderChatRequest } from './providerStream.ts';
-import { companionLine, turn } from './sampleTurns.ts';
+import { companionLine, turn } from './sampleTurns.fixture.ts';
 import { ConversationService, type ConversationServiceDependencies } from './service.ts';
 
 /** A model whose words the test says. */

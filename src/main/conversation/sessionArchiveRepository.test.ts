@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { copyConversation } from './copyConversation.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
-import { companionLine, turn } from './sampleTurns.ts';
+import { companionLine, turn } from './sampleTurns.fixture.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
 
 let session: MemoryConversationRepository;

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { archiveDesktopItems } from './archive.ts';
 import { DesktopArchiveAdapter } from './desktopArchiveAdapter.ts';
 import { moveWithoutReplacing } from './moveWithoutReplacing.ts';

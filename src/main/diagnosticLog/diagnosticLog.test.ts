@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, 
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { DiagnosticLog, detectPriorLaunch } from './diagnosticLog.ts';
 
 const hour = 60 * 60 * 1000;

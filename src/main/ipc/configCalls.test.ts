@@ -3,7 +3,7 @@ import type { ProviderTestResult } from '../../shared/config.ts';
 import { AppError } from '../../shared/errors.ts';
 import { defaultInteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { initConfigStore } from '../config/configStore.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { type AnsweringFeatures, createFeatureHandles } from '../ports/handles.ts';

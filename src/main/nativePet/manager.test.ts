@@ -15,8 +15,8 @@ import { parse } from 'smol-toml';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
-import { hastyDisk, MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { hastyDisk, MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { NativePetManager } from './manager.ts';
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex');

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startCodex } from '../../../test/harness/agentTools.ts';
 import { until } from '../../../test/harness/until.ts';
 import { systemClock } from '../../shared/clock.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { NativePetManager } from './manager.ts';
 
 /** What a terminal that can show pictures answers to the questions of a program. */

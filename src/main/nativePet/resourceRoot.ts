@@ -15,7 +15,7 @@ interface InstalledPluginSnapshot {
   current: { pluginId: string; manifest: object; packageDirectory: string; installId: string; version: string };
 }
 
-/** What is installed, and what is known of the plugins that we have plugins. */
+/** What is installed, and what this release knows of its plugins. */
 export interface PluginPackages {
   readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
   requireDistributionEntry(pluginId: string): { targetManifest: object; targetManifestSecurityProfileSha256: string };

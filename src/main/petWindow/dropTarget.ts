@@ -2,6 +2,7 @@ import type { Push } from '../../shared/channels/calls.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { DropTargetRect } from '../../shared/petWindow.ts';
 import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
+import type { Log } from '../base/log.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 import { revivePage } from './revivePage.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
@@ -16,6 +17,7 @@ export class DropTarget {
   readonly #windows: PageWindows;
   readonly #push: Push;
   readonly #clock: Clock;
+  readonly #log: Log;
   /** Until the feature is switched on, nobody would take the files. */
   #isActive = false;
   #hasPetAppeared = false;
@@ -23,11 +25,12 @@ export class DropTarget {
   #character: DropTargetRect | null = null;
   #lastBounds: Rectangle | null = null;
 
-  constructor(given: { pet: PetWhereabouts; windows: PageWindows; push: Push; clock: Clock }) {
+  constructor(given: { pet: PetWhereabouts; windows: PageWindows; push: Push; clock: Clock; log: Log }) {
     this.#pet = given.pet;
     this.#windows = given.windows;
     this.#push = given.push;
     this.#clock = given.clock;
+    this.#log = given.log;
     this.#pet.changes.on('placed', () => this.syncDropTarget());
   }
 
@@ -65,7 +68,9 @@ export class DropTarget {
       this.#lastBounds = null;
     });
     this.#windows.forwardRendererConsole(window, '[pet-drop]');
-    this.#windows.loadRendererPage(window).catch((error) => console.error('[pet-drop]', error));
+    this.#windows
+      .loadRendererPage(window)
+      .catch((error) => this.#log.logError('window.loadFailed', error, { role: 'pet-drop' }));
   }
 
   /** The feature is switched on or off. */

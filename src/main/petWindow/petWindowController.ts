@@ -171,7 +171,7 @@ export class PetWindowController implements PetWindowOperations {
       show(existing);
       return existing;
     }
-    const { windows, positions } = this.#given;
+    const { windows, positions, log } = this.#given;
     const saved = positions.getPetPosition();
     const place = restorePlace(saved, this.#pet.workAreas(), this.#pet.primaryWorkArea());
     if (saved && saved.windowHeight !== petWindowSizes.compact.height)
@@ -202,7 +202,7 @@ export class PetWindowController implements PetWindowOperations {
     window.setAlwaysOnTop(true, 'screen-saver');
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
     windows.forwardRendererConsole(window, '[pet]');
-    windows.loadRendererPage(window).catch((error) => console.error('[pet]', error));
+    windows.loadRendererPage(window).catch((error) => log.logError('window.loadFailed', error, { role: 'pet' }));
     return window;
   }
 

@@ -3,7 +3,7 @@ import { ManualClock } from '../../shared/clock.ts';
 import type { ConversationEvent } from '../../shared/conversation.ts';
 import { Emitter } from '../../shared/emitter.ts';
 import type { Log } from '../base/log.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { PluginFeatureName } from '../ports/families.ts';
 import { createFeatureHandles } from '../ports/handles.ts';

@@ -6,7 +6,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { holdDatabase, ReminderHome, type ReminderRuntime } from '../../../test/harness/reminderHome.ts';
 import type { ReminderListItem, ReminderSchedule } from '../../shared/reminders.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { nextDailyFire, toZonedParts } from '../base/zonedTime.ts';
 
 /** LIVES=5000 npx vitest run lives takes some minutes. */

@@ -24,7 +24,6 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const { app, shell } = desktop;
   const userDataDirectory = app.getPath('userData');
   const executable = app.getPath('exe');
-  const isTestRun = run.testSwitches === run.environment;
   const scriptSwitches = Object.keys(app.scriptModeEnvironment);
 
   const tools = new OutsideTools({ environment: run.environment, switches: scriptSwitches });
@@ -33,7 +32,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     home: app.getPath('home'),
     environment: userEnvironment(run.environment, scriptSwitches),
   };
-  const folders = agentFolders({ home: machine.home, userData: userDataDirectory, isTestRun });
+  const folders = agentFolders({ home: machine.home, userData: userDataDirectory, isTestRun: run.isTest });
   const { resolveCommand, dshPort, software } = agentStandIns(run.testSwitches, machine, executable);
   const shared = { machine, tools, resolveCommand, clock: systemClock };
 
@@ -45,7 +44,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     runner: {
       executable,
       // The agents of a test run write where that run reads.
-      switches: { ...app.scriptModeEnvironment, ...(isTestRun && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
+      switches: { ...app.scriptModeEnvironment, ...(run.isTest && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
     },
     readProgram: () => readProgram('lifecycle-hook.cjs'),
   };
@@ -113,7 +112,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     answers: manager,
     // Nobody waits for the first look at what is installed.
     setReady: () =>
-      void application.platform.isComplete
+      void application.platform.complete
         .then(() => manager.initialize())
         .catch((error) => log.logError('agentRuntime.startFailed', error)),
     setActive(isActive) {

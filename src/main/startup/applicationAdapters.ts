@@ -18,10 +18,9 @@ export function applicationAdapters(
   { desktop: { app, dialog }, run, windows, resources }: Application,
   { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
 ): Record<ApplicationRuntimeId, ApplicationRuntimeAdapter> & { wps: WpsAdapter } {
-  const isTestRun = run.testSwitches === run.environment;
   const inUserData = (name: string) => join(app.getPath('userData'), name);
   const environment = userEnvironment(run.environment, Object.keys(app.scriptModeEnvironment));
-  const homeDirectory = isTestRun ? inUserData('agent-runtime-home') : app.getPath('home');
+  const homeDirectory = run.isTest ? inUserData('agent-runtime-home') : app.getPath('home');
   const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
   const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
   const given = (name: string, refusal: string) => {
@@ -37,7 +36,7 @@ export function applicationAdapters(
       resource: resources.packageFor('vscode'),
       integrationDirectory: inUserData('integrations/vscode'),
       command: given('VANTREL_E2E_VSCODE_COMMAND', 'VANTREL_E2E_VSCODE_COMMAND 必须是绝对路径'),
-      ...(isTestRun && {
+      ...(run.isTest && {
         environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
         userDataDirectory: inUserData('vscode-profile'),
         extensionsDirectory: inUserData('vscode-extensions'),
@@ -48,7 +47,7 @@ export function applicationAdapters(
       ...shared,
       resource: resources.packageFor('jetbrains'),
       idePath: given('VANTREL_E2E_JETBRAINS_IDE_PATH', 'VANTREL_E2E_JETBRAINS_IDE_PATH 必须是绝对路径'),
-      ...(isTestRun && {
+      ...(run.isTest && {
         pluginsDirectory: inUserData('jetbrains-plugins'),
         environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
       }),
@@ -61,7 +60,7 @@ export function applicationAdapters(
       get openCommand() {
         return process.platform === 'linux' ? findTerminal(environment.PATH ?? '')?.command : undefined;
       },
-      ...(isTestRun && {
+      ...(run.isTest && {
         shellPath: '/bin/zsh',
         rcPath: join(homeDirectory, '.zshrc'),
         integrationDirectory: inUserData('shell-integration-profile'),
@@ -73,7 +72,7 @@ export function applicationAdapters(
       resource: resources.packageFor('browser'),
       nativeHostExecutablePath: app.getPath('exe'),
       nativeHostAppPath: app.isPackaged ? undefined : app.getAppPath(),
-      ...(isTestRun && {
+      ...(run.isTest && {
         integrationDirectory: inUserData('browser-integration-profile'),
         nativeHostEnvironment: {
           VANTREL_BROWSER_NATIVE_INTEGRATION_DIR: inUserData('browser-integration-profile'),
@@ -95,14 +94,14 @@ export function applicationAdapters(
           message: '只会在你选择的 vault 中安装仅元数据插件',
           createDirectory: true,
         }),
-      ...(isTestRun && { integrationDirectory: inUserData('obsidian-integration-profile') }),
+      ...(run.isTest && { integrationDirectory: inUserData('obsidian-integration-profile') }),
     }),
 
     blender: new BlenderAdapter({
       ...shared,
       resource: resources.packageFor('blender'),
       appPath: given('VANTREL_E2E_BLENDER_APP_PATH', 'Blender E2E app path must be absolute'),
-      ...(isTestRun && {
+      ...(run.isTest && {
         integrationDirectory: inUserData('blender-integration-profile'),
         environment: {
           VANTREL_BLENDER_INTEGRATION_DIR: inUserData('blender-integration-profile'),
@@ -117,7 +116,7 @@ export function applicationAdapters(
       appPath: given('VANTREL_E2E_WPS_APP_PATH', 'WPS E2E app path must be absolute'),
       runtimeHomeDirectory:
         given('VANTREL_E2E_WPS_RUNTIME_HOME', 'WPS E2E runtime home must be absolute') ??
-        (isTestRun ? inUserData('wps-runtime-home') : undefined),
+        (run.isTest ? inUserData('wps-runtime-home') : undefined),
     }),
   };
 }

@@ -12,9 +12,8 @@ import type { Feature } from './platform.ts';
 export function connectApplicationRuntime(application: Application): Feature<'applicationRuntime'> {
   const { desktop, run, log } = application;
   const { app } = desktop;
-  const isTestRun = run.testSwitches === run.environment;
 
-  const outboxDirectory = isTestRun
+  const outboxDirectory = run.isTest
     ? join(app.getPath('userData'), 'application-runtime-outbox')
     : applicationOutbox(app.getPath('home'));
   const tools = new OutsideTools({
@@ -31,7 +30,7 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     log,
     mayBegin: async () => {
       await petIsDrawn(application);
-      await application.platform.isComplete;
+      await application.platform.complete;
       await application.platform.settleApplications();
     },
   });

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from '../../../test/fakes/provider.ts';
 import type { ConversationEvent, ConversationListPage, MessagePage } from '../../shared/conversation.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { launch } from './launch.ts';
 
 let home: string;

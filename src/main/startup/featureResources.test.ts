@@ -5,7 +5,7 @@ import { characterImageResourcePaths } from '../../shared/characterResources/ass
 import type { PluginCenterOverview } from '../../shared/plugins.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { pluginServer } from '../base/releaseSettings.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { PluginStorageScope } from '../plugins/base/storage.ts';
 import { ProductPluginDistribution } from '../plugins/distribution/productDistribution.ts';
 import { PluginHost } from '../plugins/host/pluginHost.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Emitter } from '../../shared/emitter.ts';
 import type { DistributionOverview } from '../../shared/plugins.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
 import { createBuiltinPluginRegistry } from '../plugins/base/registry.ts';
 import { bringBackPlugins } from './fetchedPlugins.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { appTexts } from '../../shared/i18n/app.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { launch } from './launch.ts';
 
 const texts = appTexts.en;

@@ -7,10 +7,9 @@ import type { Feature } from './platform.ts';
 /** The characters as pets of other programs. A test run leaves those of the user alone. */
 export function connectNativePet({ desktop: { app }, run, log, resources }: Application): Feature<'nativePet'> {
   const userDataDirectory = app.getPath('userData');
-  const isTestRun = run.testSwitches === run.environment;
   const answers = new NativePetManager({
     userDataDirectory,
-    homeDirectory: isTestRun ? join(userDataDirectory, 'native-pet-home') : app.getPath('home'),
+    homeDirectory: run.isTest ? join(userDataDirectory, 'native-pet-home') : app.getPath('home'),
     resourceRootDirectory: resources.nativePetRoot,
     clock: systemClock,
     log,

@@ -45,7 +45,7 @@ export interface Platform {
   /** What starts processes of its own comes after the pet. */
   petIsThere(): Promise<void>;
   /** By then every agent and application that is on can be heard. */
-  readonly isComplete: Promise<void>;
+  readonly complete: Promise<void>;
   /** Other programs may be started now, to see which applications a new user has linked already. */
   settleApplications(): Promise<void>;
   /** After the last feature. */
@@ -88,7 +88,7 @@ export function withoutPlugins(answering: AnsweringFeatures = {}): Platform {
     applications: (adapters) => ({ adapters }),
     async start() {},
     async petIsThere() {},
-    isComplete: Promise.resolve(),
+    complete: Promise.resolve(),
     async settleApplications() {},
     async end() {},
   };

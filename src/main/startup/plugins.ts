@@ -161,7 +161,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
         log,
       });
     },
-    isComplete: complete.promise,
+    complete: complete.promise,
     settleApplications: () => service.settleApplicationDefaults(),
     end() {
       hasEnded = true;

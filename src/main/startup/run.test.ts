@@ -9,8 +9,8 @@ test.each([
 ])('the switches for tests in a run %s', (_, isPackaged, VANTREL_USER_DATA_DIR, count) => {
   const desktop = new MemoryDesktop({ isPackaged });
   const environment = { VANTREL_USER_DATA_DIR, VANTREL_RENDERER_URL: 'http://localhost:5173' };
-  const { testSwitches, developmentServer } = prepareRun(desktop, environment);
-  expect([testSwitches === environment, developmentServer !== undefined]).toEqual([count, !isPackaged]);
+  const { isTest, testSwitches, developmentServer } = prepareRun(desktop, environment);
+  expect([isTest, testSwitches === environment, developmentServer !== undefined]).toEqual([count, count, !isPackaged]);
   const userData = VANTREL_USER_DATA_DIR || `${desktop.app.getPath('appData')}/vantrel-pal-dev`;
   expect(desktop.app.getPath('userData')).toBe(userData);
 });

@@ -5,7 +5,9 @@ import type { Environment } from '../base/userEnvironment.ts';
 /** How this run differs from that of an ordinary user. */
 export interface Run {
   environment: Environment;
-  /** The environment again, empty unless the run comes from the sources and has a user-data folder of its own. */
+  /** From the sources, with a user-data folder of its own. */
+  isTest: boolean;
+  /** The environment again, empty unless this is a test run. */
   testSwitches: Environment;
   /** Where the pages come from while they are being worked on. */
   developmentServer: string | undefined;
@@ -22,7 +24,8 @@ export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environme
   } else if (developmentServer) {
     app.setPath('userData', join(app.getPath('appData'), 'vantrel-pal-dev'));
   }
-  return { environment, testSwitches: !app.isPackaged && userData ? environment : {}, developmentServer };
+  const isTest = !app.isPackaged && Boolean(userData);
+  return { environment, isTest, testSwitches: isTest ? environment : {}, developmentServer };
 }
 
 /** Tests do not wait for a whole lap around the screen. */

@@ -7,7 +7,7 @@ import { filesWith } from '../../../test/harness/filesWith.ts';
 import type { WechatExperimentStatus } from '../../shared/wechat.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { launch } from './launch.ts';
 
 let home: string;

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { WechatReplyService } from './wechatReplyService.ts';
 import { WechatStateStore } from './wechatStateStore.ts';
 

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
-import { MortalDisk } from '../base/mortalDisk.ts';
-import { temporaryFolder } from '../base/temporaryFolder.ts';
+import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { type WechatConnectionState, WechatStateStore } from './wechatStateStore.ts';
 
 let directory: string;

@@ -1,18 +1,10 @@
 import { join } from 'node:path';
 import type { PayloadOf, PushChannel } from '../../shared/channels/calls.ts';
-import type { WindowRole } from '../../shared/channels/row.ts';
+import { type WindowRole, windowKinds } from '../../shared/channels/row.ts';
 import { type Channels, channels } from '../../shared/channels/table.ts';
 import type { Desktop, DesktopWindow, MessageEvent, WindowOptions } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
-
-const kinds: Readonly<Record<WindowRole, { page: string; bridge: string }>> = {
-  pet: { page: 'index.html', bridge: 'pet.js' },
-  'pet-drop': { page: 'drop.html', bridge: 'drop.js' },
-  settings: { page: 'settings.html', bridge: 'settings.js' },
-  chat: { page: 'conversation.html', bridge: 'chat.js' },
-  'rest-screen': { page: 'rest.html', bridge: 'rest.js' },
-};
 
 const folderOf = (url: string) => new URL('.', url).href;
 
@@ -41,7 +33,7 @@ export class OpenWindows implements PageWindows {
     const window = this.#desktop.windows.create({
       ...options,
       role,
-      bridge: join(this.#bridgeFolder, kinds[role].bridge),
+      bridge: join(this.#bridgeFolder, `${windowKinds[role].bridge}.js`),
       devTools: this.#developmentServer !== undefined,
     });
     this.#roles.set(window, role);
@@ -54,7 +46,7 @@ export class OpenWindows implements PageWindows {
   async loadRendererPage(window: DesktopWindow, query: Record<string, string> = {}): Promise<void> {
     const role = this.#roles.get(window);
     if (!role) return;
-    const { page } = kinds[role];
+    const { page } = windowKinds[role];
     if (this.#developmentServer === undefined) return window.page.loadFile(page, { query });
     const address = new URL(page, this.#developmentServer);
     for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value);

@@ -1,8 +1,15 @@
 import type { z } from 'zod';
 
-/** The kinds of window. A message is allowed by the kind that it comes from. */
-export const windowRoles = ['pet', 'pet-drop', 'settings', 'chat', 'rest-screen'] as const;
-export type WindowRole = (typeof windowRoles)[number];
+/** The kinds of window, with the page and the bridge of each. A message is allowed by the kind that it comes from. */
+export const windowKinds = {
+  pet: { page: 'index.html', bridge: 'pet' },
+  'pet-drop': { page: 'drop.html', bridge: 'drop' },
+  settings: { page: 'settings.html', bridge: 'settings' },
+  chat: { page: 'conversation.html', bridge: 'chat' },
+  'rest-screen': { page: 'rest.html', bridge: 'rest' },
+} as const;
+export type WindowRole = keyof typeof windowKinds;
+export const windowRoles = Object.keys(windowKinds) as WindowRole[];
 
 /** Brings a type into the table. There is nothing in it when the program runs. */
 export interface Carries<Value> {

@@ -36,7 +36,6 @@ export function electronApp(appPath: string, ready: Promise<void>): App {
       app.setPath(name, path);
     },
     getAppPath: () => appPath,
-    getUnpackedPath: () => appPath,
     requestSingleInstanceLock: () => app.requestSingleInstanceLock(),
     getLoginItemSettings: () => app.getLoginItemSettings(loginItem(appPath)),
     setLoginItemSettings(settings) {

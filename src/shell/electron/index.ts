@@ -21,11 +21,12 @@ import { Emitter } from '../../shared/emitter.ts';
 import type { Desktop, DesktopWindow, NotificationEvents, PowerEvents, ScreenEvents, TrayEvents } from '../desktop.ts';
 import { withDriver } from '../driver.ts';
 import { NoUpdates } from '../noUpdates.ts';
+import { pageScheme } from '../pageAddresses.ts';
 import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
 import { electronApp, scriptMode } from './app.ts';
 import { menuOf, plain } from './menus.ts';
-import { pageScheme, servePages } from './pages.ts';
+import { servePages } from './pages.ts';
 import { ElectronWindow, whole } from './window.ts';
 
 const isMac = process.platform === 'darwin';

@@ -2,8 +2,8 @@ import type { WebContents } from 'electron';
 import { Emitter } from '../../shared/emitter.ts';
 import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
+import { pageFolder } from '../pageAddresses.ts';
 import type { PageMessages } from '../pageMessages.ts';
-import { pageFolder } from './pages.ts';
 
 export class ElectronPage extends Emitter<PageEvents> implements Page {
   readonly #native: WebContents;

@@ -1,11 +1,9 @@
 import { join, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { net, protocol } from 'electron';
+import { pageScheme } from '../pageAddresses.ts';
 
-/** Where pages live: a private scheme that serves the folder of the built pages and nothing else. */
-export const pageScheme = 'vantrel-app';
-export const pageFolder = `${pageScheme}://pages/`;
-
+/** The private scheme leads into the folder of the built pages and nowhere else. */
 export function servePages(folder: string): void {
   protocol.handle(pageScheme, ({ url }) => {
     const path = join(folder, decodeURIComponent(new URL(url).pathname));

@@ -3,7 +3,7 @@ import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
-import { emptyPage } from './addresses.ts';
+import { emptyPage } from '../pageAddresses.ts';
 import { followAnimationSetting } from './animations.ts';
 import { followFileDrags } from './fileDrags.ts';
 import { pause } from './pause.ts';

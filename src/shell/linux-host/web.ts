@@ -1,7 +1,7 @@
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { SchemePrivileges, SchemeRequest, WindowOptions } from '../desktop.ts';
-import { emptyPage, pageScheme } from './addresses.ts';
+import { emptyPage, pageScheme } from '../pageAddresses.ts';
 import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';

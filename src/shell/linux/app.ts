@@ -80,10 +80,6 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     return this.#options.appPath;
   }
 
-  getUnpackedPath(): string {
-    return this.#options.appPath;
-  }
-
   requestSingleInstanceLock(): boolean {
     const { isOurs, isFree } = takeInstanceLock(this.getPath('userData'), () => this.#otherCalled());
     this.#mayTakeOver = isFree;

@@ -1,7 +1,7 @@
 import { Emitter } from '../../shared/emitter.ts';
 import { packArguments, type ToPage } from '../../shared/pageMessages.ts';
 import type { Page, PageEvents } from '../desktop.ts';
-import { pageFolder } from '../linux-host/addresses.ts';
+import { pageFolder } from '../pageAddresses.ts';
 import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
 

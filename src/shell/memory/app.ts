@@ -81,10 +81,6 @@ export class MemoryApp extends Emitter<AppEvents> implements App {
     return this.circumstances.appPath;
   }
 
-  getUnpackedPath(): string {
-    return this.circumstances.appPath;
-  }
-
   requestSingleInstanceLock(): boolean {
     return !this.circumstances.lockTaken;
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { OutsideTools } from '../../base/outsideTools.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { AgentRuntimeStateStore } from '../state.ts';
 import { defaultDiscoveryProbes } from './probes.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, listProcessCommands } from './processes.ts';

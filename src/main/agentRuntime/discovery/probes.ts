@@ -17,9 +17,11 @@ import { listProcessCommands } from './processes.ts';
 import { RememberedAnswers } from './rememberedAnswers.ts';
 import { brokenPluginProbe, type DiscoveryProbes, missingSoftwareProbe, pluginProbe } from './scanner.ts';
 
+/** Asks DeepSeek Harness for its plugins. */
+export const dshPluginList = ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'];
+
 const versionLimits = { timeLimitMs: 5000, outputLimitBytes: 65_536 };
 const listLimits = { timeLimitMs: 10_000, outputLimitBytes: 1_048_576 };
-const dshList = ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'];
 
 interface ProbesGiven {
   machine: Machine;
@@ -80,7 +82,7 @@ export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { 
     async dshPlugin(command) {
       if (command === null) return pluginProbe('not_configured');
       return answers.get('dsh plugins', command, () =>
-        ask(command, dshList, listLimits).then(
+        ask(command, dshPluginList, listLimits).then(
           parseDshPluginList,
           (error): PluginProbe =>
             isPnpmMissingError(error) ? pluginProbe('broken', 'DEPENDENCY_UNAVAILABLE') : brokenPluginProbe,

@@ -8,11 +8,11 @@ import {
   agentRuntimeErrorCodes,
   agentSoftwareAvailabilities,
 } from '../../../shared/agentRuntime.ts';
-import { agentSourceIds } from '../../../shared/values.ts';
+import { agentSourceIds, runtimeForTarget } from '../../../shared/values.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import type { DshWebPort } from '../dshWeb.ts';
 import { timestamp } from '../events.ts';
-import { integrations, runtimeForTarget } from '../integrations.ts';
+import { integrations } from '../integrations.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, isWorkBuddyProcess } from './processes.ts';
 import { type DiscoveryContext, deriveTargetStatus } from './targetStatus.ts';
 

@@ -8,9 +8,9 @@ import type {
   AgentRuntimeOverview,
   AgentRuntimeTargetStatus,
 } from '../../../shared/agentRuntime.ts';
-import type { AgentSourceId } from '../../../shared/values.ts';
+import { type AgentSourceId, runtimeForTarget } from '../../../shared/values.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
-import { integrations, runtimeForTarget } from '../integrations.ts';
+import { integrations } from '../integrations.ts';
 
 /** What is known from the events. */
 export type DiscoveryContext = Pick<AgentRuntimeOverview, 'runtimes' | 'sessions' | 'instances'>;

@@ -12,7 +12,7 @@ import {
   type DshBridgeStatus,
   type DshPetActionRequest,
 } from '../../../shared/dshBridge.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { dshObserverServerScript } from '../dshBundle.ts';
 import { DshHeartbeat } from '../dshHeartbeat.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';

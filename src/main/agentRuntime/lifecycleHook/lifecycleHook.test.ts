@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { bundleHookProgram } from '../../../../test/harness/hookProgram.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { type AgentRuntimeEvent, AgentRuntimeEventSchema } from '../events.ts';
 import { lifecycleHookScript } from '../hookMarketplace.ts';
 import { integrations } from '../integrations.ts';

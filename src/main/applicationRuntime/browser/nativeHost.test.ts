@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { ApplicationRuntimeEventSchema } from '../events.ts';
 import { type ApplicationEventType, outcomeOf } from '../eventTypes.ts';
 import { browserIntegrationFolder, pinnedBrowserExtensionOrigin } from './identity.ts';

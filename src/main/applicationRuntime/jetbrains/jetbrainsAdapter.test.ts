@@ -13,8 +13,8 @@ import { buffer } from 'node:stream/consumers';
 import { beforeEach, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
 import { makeIde } from '../../../../test/fakes/ide.ts';
-import { MortalDisk } from '../../base/mortalDisk.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { MortalDisk } from '../../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { JetbrainsAdapter, type JetbrainsAdapterGiven } from './jetbrainsAdapter.ts';
 
 const jarName = 'vantrel-pal-jetbrains-0.1.0.jar';

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { assertUiActionDeclared, loadDeclarativeUi } from './declarativeUi.ts';
 
 const packageDirectory = temporaryFolder({ until: afterAll });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { builtinPluginManifests, isPluginHostRuntime, remoteOptionalPluginIds } from './builtinManifests.ts';
-import { type ExamplePlugin, resolveExamples } from './examplePlugins.ts';
+import { type ExamplePlugin, resolveExamples } from './examplePlugins.fixture.ts';
 import { createBuiltinPluginRegistry, PluginRegistry } from './registry.ts';
 
 const startOrder = [

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import type { Disk } from '../../base/disk.ts';
-import { MortalDisk } from '../../base/mortalDisk.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { MortalDisk } from '../../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { PluginStorageManager, type PluginStorageMigration } from './storage.ts';
 
 let rootDirectory: string;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
-import { type ExamplePlugin, resolveExamples } from '../base/examplePlugins.ts';
+import { type ExamplePlugin, resolveExamples } from '../base/examplePlugins.fixture.ts';
 import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
 import { PluginEventBus } from './eventBus.ts';
 import { PluginHost, type PluginHostOptions } from './pluginHost.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { readPluginArchive } from './archive.ts';
 import { archivePackage } from './packing.ts';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import fc from 'fast-check';
 import { afterAll, expect, test, vi } from 'vitest';
 import { canonicalizeJcs } from '../../base/canonicalJson.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.ts';
+import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
 import { FirstPartyPluginDistributionError, requireDistributionEntry } from '../base/distribution.ts';
 import { PluginArchiveV1Error, readPluginArchive } from './archive.ts';
 import { FirstPartyRemoteDistributionError, pluginArtifactUrl, verifyCatalog } from './catalog.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ReminderHome, type ReminderRuntime, remind } from '../../../../test/harness/reminderHome.ts';
-import { MortalDisk } from '../../base/mortalDisk.ts';
+import { MortalDisk } from '../../base/mortalDisk.fixture.ts';
 
 const minute = 60_000;
 

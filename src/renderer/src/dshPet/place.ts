@@ -1,4 +1,4 @@
-import type { Off } from '../../../shared/emitter.ts';
+import { type Off, together } from '../../../shared/emitter.ts';
 import { parseJson } from '../../../shared/json.ts';
 import { Live } from '../kit/live.ts';
 import type { Memory } from './preferences.ts';
@@ -73,7 +73,7 @@ export class Place extends Live<PlaceState> {
   start(): Off {
     const { onResize, onStored, memory } = this.#given;
     this.settle();
-    const ends = [
+    return together(
       onResize(() => {
         this.settle();
         this.makeRoom();
@@ -84,10 +84,7 @@ export class Place extends Live<PlaceState> {
         this.#isFromOtherTab = true;
         this.settle();
       }),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    );
   }
 
   /** Whatever has changed its size: it stays on the page. */

@@ -3,8 +3,8 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utime
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { PatientDisk } from '../../../base/disk.ts';
-import { hastyDisk, MortalDisk } from '../../../base/mortalDisk.ts';
-import { temporaryFolder } from '../../../base/temporaryFolder.ts';
+import { hastyDisk, MortalDisk } from '../../../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../../../base/temporaryFolder.fixture.ts';
 import { requireDistributionEntry } from '../../base/distribution.ts';
 import { archivePackage, signPackage } from '../packing.ts';
 import { PluginInstaller, type PluginInstallerOptions } from './installer.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
-import { StandInMain } from '../speech/standInMain.ts';
+import { StandInMain } from '../speech/standInMain.fixture.ts';
 import { DesktopConversation } from './desktopConversation.ts';
 
 async function chattingPet() {

@@ -15,7 +15,7 @@ import { SemanticReactions } from '../reactions/useSemanticReactions.ts';
 import { PetReplies } from './petReplies.ts';
 import { PetSpeech } from './petSpeech.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';
-import { StandInMain } from './standInMain.ts';
+import { StandInMain } from './standInMain.fixture.ts';
 
 const delivery = (occurrenceId: string) => ({ occurrenceId, text: occurrenceId }) as ReminderDelivery;
 

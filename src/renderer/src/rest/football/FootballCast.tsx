@@ -6,8 +6,8 @@ import { Picture } from '../Picture.tsx';
 import type { SceneProps } from '../sceneProps.ts';
 import { useWindowSize } from '../useWindowSize.ts';
 import { type FlightEffect, footballScene, type Mark, sampleFootballScene } from './director.ts';
-import type { Size } from './motion.ts';
 import { compileFootballPerformance, type FootballActor, performanceMs } from './performance.ts';
+import type { Size } from './places.ts';
 import { type FootballRole, playersScale } from './players.ts';
 
 const texts = {

@@ -1,4 +1,4 @@
-import { lerp, type Point, type Size } from './motion.ts';
+import { lerp } from '../../../../shared/curves.ts';
 import {
   type FootballActor,
   type FootballEvent,
@@ -10,6 +10,7 @@ import {
   sampleFootballPerformance,
   type Wall,
 } from './performance.ts';
+import type { Point, Size } from './places.ts';
 import { buildFootballRole, type FootballRole, type FootballScene, playersScale } from './players.ts';
 
 interface DirectorState {

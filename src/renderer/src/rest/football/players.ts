@@ -1,5 +1,6 @@
-import { easeOut, lerp, type Point, type Size, smooth } from './motion.ts';
+import { clampShare, easeOutCubic, lerp, smoothstep } from '../../../../shared/curves.ts';
 import type { FootballActor, FootballPerformance, FootballTouch, KickId } from './performance.ts';
+import type { Point, Size } from './places.ts';
 
 type FootballAction =
   | 'observe'
@@ -91,16 +92,34 @@ const timelines: Record<FootballActor, (scene: FootballScene) => Move[]> = {
       { until: 700, action: 'observe', ...right, from: home },
       { until: 1700, action: 'approach', ...right, from: home, to: before, inAir: true, turn: [-2, -2] },
       { until: 2200, action: 'windup', ...right, from: before, turn: [0, -7] },
-      { until: 2400, action: 'contact', ...right, from: before, to: first, inAir: true, turn: [-7, 9], way: easeOut },
-      { until: 2820, action: 'recover', ...right, from: first, turn: [9, 0], way: easeOut },
+      {
+        until: 2400,
+        action: 'contact',
+        ...right,
+        from: before,
+        to: first,
+        inAir: true,
+        turn: [-7, 9],
+        way: easeOutCubic,
+      },
+      { until: 2820, action: 'recover', ...right, from: first, turn: [9, 0], way: easeOutCubic },
       { until: 3900, action: 'approach', ...left, from: first, to: rest, inAir: true, turn: [2, 2] },
       { until: 10_500, action: 'observe', ...right, from: rest },
       { until: 11_500, action: 'receive', ...right, from: rest, to: far, inAir: true, arc: 0.018, turn: [-2, -2] },
       { until: 12_500, action: 'receive', ...left, from: far, turn: [2, 2] },
       { until: 13_600, action: 'receive', ...left, from: far, to: ready, inAir: true, arc: 0.014, turn: [2, 2] },
       { until: 13_800, action: 'windup', ...right, from: ready, turn: [-4, -8] },
-      { until: 14_000, action: 'contact', ...right, from: ready, to: second, inAir: true, turn: [-8, 8], way: easeOut },
-      { until: 14_500, action: 'recover', ...right, from: second, turn: [8, 0], way: easeOut },
+      {
+        until: 14_000,
+        action: 'contact',
+        ...right,
+        from: ready,
+        to: second,
+        inAir: true,
+        turn: [-8, 8],
+        way: easeOutCubic,
+      },
+      { until: 14_500, action: 'recover', ...right, from: second, turn: [8, 0], way: easeOutCubic },
       { until: 15_600, action: 'approach', ...left, from: second, to: rest, inAir: true, arc: 0.018, turn: [2, 2] },
       { until: Number.POSITIVE_INFINITY, action: 'observe', ...right, from: rest },
     ];
@@ -119,8 +138,17 @@ const timelines: Record<FootballActor, (scene: FootballScene) => Move[]> = {
       { until: 4100, action: 'dodge-settle', ...left, from: aside, inAir: true, turn: [-4, 0] },
       { until: 4850, action: 'approach', ...left, from: aside, to: before, inAir: true, turn: [2, 2] },
       { until: 5250, action: 'windup', ...left, from: before, turn: [0, 5] },
-      { until: 5450, action: 'contact', ...left, from: before, to: kick, inAir: true, turn: [5, -6], way: easeOut },
-      { until: 6000, action: 'recover', ...left, from: kick, turn: [-6, 0], way: easeOut },
+      {
+        until: 5450,
+        action: 'contact',
+        ...left,
+        from: before,
+        to: kick,
+        inAir: true,
+        turn: [5, -6],
+        way: easeOutCubic,
+      },
+      { until: 6000, action: 'recover', ...left, from: kick, turn: [-6, 0], way: easeOutCubic },
       { until: 7000, action: 'approach', ...left, from: kick, to: rest, inAir: true, turn: [-2, -2] },
       { until: Number.POSITIVE_INFINITY, action: 'observe', ...left, from: rest },
     ];
@@ -135,9 +163,9 @@ function poseAt(actor: FootballActor, scene: FootballScene, atMs: number): Footb
   const moves = timeline[actor];
   // A kick goes on until the very moment at which the ball leaves.
   const index = moves.findIndex(({ until, action }) => atMs < until || (action === 'contact' && atMs === until));
-  const { until, action, facing, from, to = from, inAir = false, turn = [0, 0], way = smooth, arc } = moves[index]!;
+  const { until, action, facing, from, to = from, inAir = false, turn = [0, 0], way = smoothstep, arc } = moves[index]!;
   const begin = moves[index - 1]?.until ?? 0;
-  const part = way((atMs - begin) / (until - begin));
+  const part = way(clampShare((atMs - begin) / (until - begin)));
   const isLeap = inAir && to !== from && action !== 'contact';
   const raised = isLeap ? Math.sin(Math.PI * part) * scene.viewport.height * (arc ?? leapArc) : 0;
   return {

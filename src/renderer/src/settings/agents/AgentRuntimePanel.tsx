@@ -1,6 +1,6 @@
 import { Fragment } from 'react';
 import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../../../shared/agentRuntime.ts';
-import type { AgentRuntimeId } from '../../../../shared/values.ts';
+import { type AgentRuntimeId, runtimeForTarget } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useLanguage } from '../../kit/language.tsx';
 import { useLive, usePart } from '../../kit/live.ts';
@@ -14,7 +14,6 @@ import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
 import { AgentRuntimeCard, activityTones } from './AgentRuntimeCard.tsx';
 import { AgentLinking } from './agentLinking.ts';
-import { runtimeIdOfTarget } from './agentOffers.ts';
 import { agentRuntimePanelTexts } from './agentRuntimePanelTexts.ts';
 import { agentSessionSurfaceLabel, agentTargetNames } from './agentSessionLabels.ts';
 import {
@@ -60,7 +59,7 @@ function Diagnostics({ linking, overview, runtimeIds }: PartProps & { linking: A
   const { language } = useLanguage();
   const texts = agentRuntimePanelTexts[language];
   const isScanning = usePart(linking.scan, ({ running }) => running !== null);
-  const targets = overview.discovery.targets.filter(({ target }) => runtimeIds.includes(runtimeIdOfTarget(target)));
+  const targets = overview.discovery.targets.filter(({ target }) => runtimeIds.includes(runtimeForTarget(target)));
   return (
     <details className="fold">
       <summary>

@@ -1,5 +1,5 @@
 import type { AgentIntegrationState, AgentRuntimeOverview } from '../../../../shared/agentRuntime.ts';
-import type { AgentRuntimeId, AgentSourceId } from '../../../../shared/values.ts';
+import { type AgentRuntimeId, type AgentSourceId, runtimeForTarget } from '../../../../shared/values.ts';
 import type { PluginAction } from '../management/PluginManagementActions.tsx';
 import type { AgentTextKey } from './agentRuntimePanelTexts.ts';
 
@@ -22,18 +22,9 @@ export interface AgentCard {
   offers: AgentOffer[];
 }
 
-const runtimeIds: Readonly<Record<AgentSourceId, AgentRuntimeId>> = {
-  codex_app: 'codex',
-  codex_cli: 'codex',
-  dsh_web: 'dsh',
-  qwenwork_desktop: 'qwenwork',
-  workbuddy_desktop: 'workbuddy',
-};
-export const runtimeIdOfTarget = (target: AgentSourceId): AgentRuntimeId => runtimeIds[target];
-
 /** What the card of an agent says and offers, from all that is known about the places where the agent runs. */
 export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: AgentRuntimeOverview): AgentCard {
-  const targets = discovery.targets.filter(({ target }) => runtimeIdOfTarget(target) === runtime);
+  const targets = discovery.targets.filter(({ target }) => runtimeForTarget(target) === runtime);
   const someIs = (...states: AgentIntegrationState[]) =>
     targets.some(({ integration }) => states.includes(integration));
   const isMissing = targets.every(({ availability }) => availability === 'not_found');
