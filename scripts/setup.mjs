@@ -50,6 +50,15 @@ export const petProgram = (isLinux ? ['out/main/index.js'] : ['node_modules/elec
   join(root, path),
 );
 
+/**
+ * The npm that has started us, on the Node that it came with: Windows does not find it by its name, and that of a
+ * distribution does not run on the project's own Node.
+ * @type {[string, ...string[]]}
+ */
+export const npm = process.env.npm_execpath?.endsWith('npm-cli.js')
+  ? [process.env.npm_node_execpath ?? process.execPath, process.env.npm_execpath]
+  : ['npm'];
+
 /** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
 export function setUp(...needs) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
@@ -64,8 +73,6 @@ export function setUp(...needs) {
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
     say('Fetching the libraries');
-    // Windows cannot start npm by its name, but npm has started us and says where it lies.
-    const npm = process.platform === 'win32' ? ['node', process.env.npm_execpath ?? ''] : ['npm'];
     // Nothing that we use needs to run a script of its own at its installation.
     show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }

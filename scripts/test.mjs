@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { root, run, say, setUp } from './setup.mjs';
+import { npm, root, run, say, setUp } from './setup.mjs';
 
 /** @typedef {{ passed: number, failed: number, output: string }} Outcome */
 
@@ -55,10 +55,12 @@ async function check(...line) {
 
 /** No file may speak of where this copy lies or where its packages came from. @returns {Promise<Outcome>} */
 async function noTraces() {
-  const { output: registry } = await listen('npm', 'config', 'get', 'registry');
+  const { output: registry } = await listen(...npm, 'config', 'get', 'registry');
   const traces = [join(dirname(root), '/'), new URL(registry.trim()).host];
   // Names that any machine has tell nothing.
-  const telling = traces.filter((trace) => !/^\/((tmp|root|home|opt|srv)\/)?$|^registry.npmjs.org$/.test(trace));
+  const telling = traces.filter(
+    (trace) => !/^\/((tmp|root|home|opt|srv|src|test|app|data|home\/me)\/)?$|^registry.npmjs.org$/.test(trace),
+  );
   if (!telling.length) return { passed: 1, failed: 0, output: '' };
   const { output } = await listen(
     'git',

@@ -46,7 +46,8 @@ function authority(cookie) {
 
 /** @param {ScreenOptions} [options] */
 export async function startVirtualScreen(options = {}) {
-  const screen = new VirtualScreen(options, options.folder ?? (await mkdtemp(join(tmpdir(), 'vantrel-'))));
+  const create = () => mkdtemp(join(tmpdir(), 'vantrel-'));
+  const screen = new VirtualScreen(options, options.folder ?? (await create()), await create());
   try {
     await screen.start();
   } catch (error) {
@@ -63,15 +64,18 @@ export class VirtualScreen {
   /** @type {NodeJS.Timeout | undefined} */
   #painter;
 
-  /** @param {ScreenOptions} options @param {string} folder */
-  constructor(options, folder) {
+  /**
+   * The sockets have a folder of their own, with a short and plain name: the bus takes no other.
+   * @param {ScreenOptions} options @param {string} folder @param {string} runtime
+   */
+  constructor(options, folder, runtime) {
     this.#options = options;
     this.folder = folder;
     this.width = options.width ?? 1280;
     this.height = options.height ?? 800;
     this.home = join(folder, 'home');
     this.userData = join(folder, 'user-data');
-    this.runtime = join(folder, 'run');
+    this.runtime = runtime;
     /** All that a program needs to know to live here. */
     this.environment = {
       PATH: process.env.PATH ?? '/usr/bin:/bin',
@@ -90,9 +94,7 @@ export class VirtualScreen {
   }
 
   async start() {
-    // Sockets of an earlier run in the same folder would stand in the way.
-    await rm(this.runtime, { recursive: true, force: true });
-    const folders = [this.runtime, this.userData, join(this.home, '.config'), join(this.home, 'Desktop')];
+    const folders = [this.userData, join(this.home, '.config'), join(this.home, 'Desktop')];
     for (const folder of folders) await mkdir(folder, { recursive: true, mode: 0o700 });
     for (const half of await Promise.allSettled([this.#startDesktop(), this.#startSession()])) {
       if (half.status === 'rejected') throw half.reason;
@@ -105,7 +107,8 @@ export class VirtualScreen {
     for (const { program } of this.#running.reverse()) program.kill();
     await Promise.all(this.#running.map(({ ended }) => ended));
     this.#running = [];
-    if (!this.#options.folder) await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
+    const passing = this.#options.folder ? [this.runtime] : [this.runtime, this.folder];
+    for (const folder of passing) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
   /** At most as large as the screen was at its start. @param {{ width: number, height: number }} size */

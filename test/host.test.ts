@@ -4,6 +4,7 @@ import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { bridgeMethods } from '../src/shared/channels/table.ts';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
@@ -52,16 +53,10 @@ test('a page reaches nothing but the calls of its own window', async () => {
   const pet = await startPet();
   await pet.chooseInTray('Settings…');
   await pet.chooseInTray('Conversation Center…');
-  const calls = await Promise.all(
-    ['pet', 'settings', 'chat'].map(async (role) =>
-      (await pet.window(role)).evaluate<[number, string]>('[Object.keys(api).length, typeof vantrelHost]'),
-    ),
-  );
-  expect(calls).toEqual([
-    [65, 'undefined'],
-    [108, 'undefined'],
-    [24, 'undefined'],
-  ]);
+  for (const role of ['pet', 'settings', 'chat'] as const) {
+    const reached = await (await pet.window(role)).evaluate('[typeof vantrelHost, ...Object.keys(api)]');
+    expect(reached).toEqual(['undefined', ...bridgeMethods(role).map(({ name }) => name)]);
+  }
   const page = await pet.window('pet');
   await expect(page.evaluate('api.moveWindow(1e9, 0), api.setPetWindowExpanded("wide")')).rejects.toThrow(
     'IPC 参数不合法',
@@ -69,7 +64,7 @@ test('a page reaches nothing but the calls of its own window', async () => {
 });
 
 test.each([
-  ['a screen', {}, 'Start it from a desktop, or with "npm start"'],
+  ['a screen', {}, 'Start it from a desktop, or with "DISPLAY= npm start"'],
   ['its desktop host', { PATH: '' }, 'sudo apt-get install gjs'],
 ])('without %s the pet says in a sentence what to do, and ends', async (_, environment, advice) => {
   const home = await mkdtemp(join(tmpdir(), 'vantrel-'));

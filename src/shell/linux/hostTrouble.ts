@@ -18,7 +18,7 @@ const missing = (name: string): string =>
 export function lastingTrouble(code: number | string | null, complaints: string): string | undefined {
   if (code === 'ENOENT') return missing('gjs');
   if (code === noScreen) {
-    return 'There is no screen for the pet to live on. Start it from a desktop, or with "npm start", which brings a screen along.';
+    return 'There is no screen for the pet to live on. Start it from a desktop, or with "DISPLAY= npm start", which brings a screen along.';
   }
   const library = /Typelib file for namespace '(\w+)'/.exec(complaints)?.[1];
   return library && missing(packages[library] ?? `gir1.2-${library.toLowerCase()}`);
