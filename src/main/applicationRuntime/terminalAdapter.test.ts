@@ -237,8 +237,8 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   expect(await zsh.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
   expect(stateOf()).toEqual([
     '',
-    'echo "ran $((++ran))"\nalias a=b',
-    'if [ -r ~/.profile ]; then . ~/.profile; fi',
+    'echo "ran $((++ran))"\nalias a=b\n',
+    'if [ -r ~/.profile ]; then . ~/.profile; fi\n',
     null,
   ]);
   expect(readdirSync(join(home, '.vantrel-pal/shell-integration-v1'))).toEqual([]);
@@ -292,16 +292,16 @@ test('killed at any step of an installation, the start-up file is old or new, an
   const quick = { tools: { run: async () => 'zsh', launch: async () => {} } };
   let kills = 0;
   for (let isKilled = true; isKilled; kills++) {
-    write('.zshrc', 'mine');
+    write('.zshrc', 'mine\n');
     const disk = new MortalDisk(kills);
     await adapterFor('zsh', { ...quick, disk })
       .invoke('install')
       .catch(() => {});
     isKilled = disk.isDead;
-    expect(['mine', 'mine\n\n(block)']).toContain(own('.zshrc'));
+    expect(['mine\n', 'mine\n\n(block)']).toContain(own('.zshrc'));
     expect(await adapterFor('zsh', quick).invoke('install')).toMatchObject({ integration: 'installed' });
     expect(await adapterFor('zsh', quick).invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
-    expect(own('.zshrc')).toBe('mine');
+    expect(own('.zshrc')).toBe('mine\n');
   }
   expect(kills).toBeGreaterThan(9);
 });

@@ -257,7 +257,9 @@ export class TerminalAdapter extends PackageAdapter {
   #change(path: string, change: (text: string) => string): { path: string; text: string } | undefined {
     const before = this.#readStartup(path);
     const text = change(before ?? '');
-    return before === null || text === before ? undefined : { path, text };
+    if (before === null || text === before) return undefined;
+    // The next line that anybody appends must not end up in the last one.
+    return { path, text: text.replace(/[^\n]$/, '$&\n') };
   }
 
   async #selfTest(shell: Shell): Promise<ApplicationDiscovery> {
