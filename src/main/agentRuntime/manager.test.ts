@@ -160,7 +160,7 @@ test('what happened while the pet was away is known, and not acted out', async (
   for (const name of readdirSync(outbox)) utimesSync(join(outbox, name), yesterday, yesterday);
   pushes = [];
   await start();
-  await drain();
+  expect(readdirSync(outbox)).toEqual([]);
   await vi.waitFor(() => expect(pushes.at(-1)?.runtimes.codex.activity).toBe('ready'));
   expect(pushes.filter(({ activitySignal }) => activitySignal)).toEqual([]);
   expect(pushes.length).toBeLessThan(5);

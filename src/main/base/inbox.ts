@@ -53,12 +53,13 @@ export class Inbox<Event extends Happening> {
     });
   }
 
-  /** Completes when the first events are applied. */
+  /** Completes when all that had gathered is applied: half of it would tell of an old state. */
   async open(): Promise<void> {
     const [own = ''] = this.#given.folders;
     mkdirSync(own, { recursive: true, mode: 0o700 });
     chmodSync(own, 0o700);
-    await this.#drain();
+    do await this.#drain();
+    while (!this.#isClosed && this.#oldNewsUntil !== Number.NEGATIVE_INFINITY);
     if (!this.#isClosed) this.#end = this.#given.clock.every(drainIntervalMs, () => void this.#drain());
   }
 
