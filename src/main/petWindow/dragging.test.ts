@@ -42,4 +42,9 @@ test.each<[string, ReturnType<typeof drag>, unknown[]]>([
     drag('free', [300, 300], [300, 5000], [screen, { ...neighbour, x: 0, y: 1040 }]),
     [300, 1860, 'free', 'bottom', 2],
   ],
+  [
+    'also with a panel between them',
+    drag('free', [300, 300], [300, 5000], [screen, { ...neighbour, x: 0, y: 1080 }]),
+    [300, 1900, 'free', 'bottom', 2],
+  ],
 ])('%s', (_name, result, expected) => expect(result).toEqual(expected));

@@ -50,11 +50,12 @@ function pullFrom(edge: Side, start: Point, requested: Point): number {
   }[edge];
 }
 
-/** Pulled off the screen upwards or downwards, the pet stays on the display where the drag began. */
+/** Pulled off the screen upwards or downwards, the pet stays on the display where the drag began, the last one there. */
 function isHeldBy(area: WorkArea, rectangle: Rectangle, workAreas: readonly WorkArea[]): boolean {
   const { x, y } = centreOf(rectangle);
-  const side = y < area.y ? 'top' : 'bottom';
-  return area.x <= x && x <= rightOf(area) && isOuterEdge(area, side, rectangle, workAreas);
+  const isInColumn = (other: WorkArea) => other.x <= x && x <= rightOf(other);
+  const isFurther = (other: WorkArea) => (y < area.y ? other.y < area.y : other.y > area.y);
+  return isInColumn(area) && !workAreas.some((other) => isInColumn(other) && isFurther(other));
 }
 
 /** Where a dragged window may go, given where the pointer wants it. */
