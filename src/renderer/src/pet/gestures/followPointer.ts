@@ -21,7 +21,9 @@ export function followPointer(pet: PetInteractions): Off {
   const attention = new AbortController();
   const { signal } = attention;
   addEventListener('pointermove', (event) => pet.move(sampleOf(event), event.buttons, wayOf(event)), { signal });
-  addEventListener('pointerup', ({ button, pointerId }) => pet.release(button, pointerId), { signal });
+  addEventListener('pointerup', ({ button, pointerId, buttons }) => pet.release(button, pointerId, buttons), {
+    signal,
+  });
   addEventListener('pointercancel', ({ pointerId }) => pet.losePointer(pointerId, 'pointer-cancel'), { signal });
   addEventListener('pointerdown', (event) => isOnCharacter(event) || pet.forgetTap(), { signal, capture: true });
   const interrupt = (reason: 'blur' | 'hidden' | 'pointer-cancel') => {

@@ -121,9 +121,9 @@ class Desk {
     this.pet.move(this.sample, this.isDown ? 1 : 0);
   }
 
-  release(button = 0) {
-    this.isDown = false;
-    this.pet.release(button, 1);
+  release(button = 0, buttons = 0) {
+    this.isDown = buttons !== 0;
+    this.pet.release(button, 1, buttons);
   }
 
   async tap() {
@@ -253,6 +253,19 @@ test('everything but letting go takes the pet home without playing', async () =>
       expect(desk.calls.slice(1).filter((call) => !call.startsWith('carry'))).toEqual(id === 'wind-up' ? [] : ['home']);
     }
   }
+});
+
+test('another button that comes and goes during a game neither ends it nor holds it for ever', async () => {
+  const desk = new Desk('burrow');
+  desk.press(1);
+  await desk.wait(50);
+  desk.release(0, 4);
+  expect(desk.pet.state.longPressMode).toBe('burrow');
+  expect(desk.pet.state.dragging).toBe(true);
+  // Its own button went first, which a page hears as a move.
+  desk.pet.move(desk.sample, 1);
+  desk.release(0);
+  expect(desk.pet.state.dragging).toBe(false);
 });
 
 test('a pet that main takes home is no longer held or played with', async () => {

@@ -215,12 +215,14 @@ export class PetInteractions {
     else if (next.phase === 'normal-drag') this.#drag(press, before);
   }
 
-  release(button: number, pointerId: number): void {
+  /** `buttons` are those that are still down. A page hears of the last release only, whichever button began. */
+  release(button: number, pointerId: number, buttons: number): void {
     const press = this.#press;
-    if (press?.state.pointerId !== pointerId || press.button !== button) return;
+    if (press?.state.pointerId !== pointerId || (buttons && press.button !== button)) return;
     const { phase, startedAtMs, latest } = press.state;
     const now = this.#around.time.now();
-    const isTap = phase === 'pressing' && button === 0 && this.#options.liftEnabled && isQuickTap(startedAtMs, now);
+    const isTap =
+      phase === 'pressing' && press.button === 0 && this.#options.liftEnabled && isQuickTap(startedAtMs, now);
     this.end('pointer-up');
     this.#quickTap = isTap ? { releasedAtMs: now, point: latest } : undefined;
   }
