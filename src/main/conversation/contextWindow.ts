@@ -1,3 +1,4 @@
+import type { ActiveProvider } from '../base/providerRequest.ts';
 import type { StoredMessage } from './conversationRepository.ts';
 import type { ProviderMessage } from './providerStream.ts';
 
@@ -7,15 +8,19 @@ const conversationTitleGraphemes = 36;
 
 /** What of a message decides whether and how the model hears it. */
 export type HeardMessage = Pick<StoredMessage, 'role' | 'origin' | 'status' | 'content' | 'sourceContext'> &
-  Partial<Pick<StoredMessage, 'errorCode'>>;
+  Partial<Pick<StoredMessage, 'errorCode' | 'providerId' | 'model'>>;
 
-/** The newest part of a conversation that a model is told, beginning with the user. */
-export function buildContextWindow(messages: readonly HeardMessage[]): ProviderMessage[] {
+/** The newest part of a conversation that this model is told, beginning with the user. */
+export function buildContextWindow(
+  messages: readonly HeardMessage[],
+  asked: Pick<ActiveProvider, 'id' | 'model'>,
+): ProviderMessage[] {
   const window: ProviderMessage[] = [];
   let length = 0;
   for (const message of messages.toReversed()) {
+    const isOfAsked = message.providerId === asked.id && message.model === asked.model;
     // What a model has refused, a filter or its length, it would refuse with every later question too.
-    if (message.errorCode === 'HTTP_BAD_REQUEST') break;
+    if (isOfAsked && message.errorCode === 'HTTP_BAD_REQUEST') break;
     const content = heard(message);
     if (content === undefined) continue;
     length += content.length;

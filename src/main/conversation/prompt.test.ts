@@ -9,7 +9,8 @@ const user = (content: string, more: Partial<HeardMessage> = {}): HeardMessage =
 });
 const pet = (content: string, more: Partial<HeardMessage> = {}) =>
   user(content, { role: 'assistant', origin: 'model', ...more });
-const texts = (messages: HeardMessage[]) => buildContextWindow(messages).map(({ content }) => content);
+const asked = { id: 'p', model: 'm' };
+const texts = (messages: HeardMessage[]) => buildContextWindow(messages, asked).map(({ content }) => content);
 
 test('the model hears the newest messages that fit, and the user speaks first', () => {
   const talk = Array.from({ length: 30 }, (_, number) => [user(`q${number}`), pet(`a${number}`)]).flat();
@@ -27,14 +28,17 @@ test('a reply that broke off is passed over, its question is not', () => {
   expect(texts([...broken, unreadable, user('now')])).toEqual([
     ...['failed', 'cancelled', 'interrupted', 'pending', 'streaming', 'now'],
   ]);
-  const refusal = pet('', { status: 'failed', errorCode: 'HTTP_BAD_REQUEST' });
+  const refusal = pet('', { status: 'failed', errorCode: 'HTTP_BAD_REQUEST', providerId: 'p', model: 'm' });
   expect(texts([user('refused'), refusal, user('next'), pet('ok'), user('now')])).toEqual(['next', 'ok', 'now']);
+  expect(texts([user('told'), { ...refusal, model: 'other' }, user('now')])).toEqual(['told', 'now']);
 });
 
 test('the system text says who the pet is and only what the question needs', () => {
   const character = { persona: 'You are a pet.', name: '团子', language: 'en' } as const;
   const system = (question: string, answered?: { text: string }, source?: 'wechat') =>
-    buildProviderMessages(character, buildContextWindow([user(question)]), answered, source)[0]?.content.split('\n\n');
+    buildProviderMessages(character, buildContextWindow([user(question)], asked), answered, source)[0]?.content.split(
+      '\n\n',
+    );
   const binding = '【名字】你叫「团子」。这是你唯一的名字；即使上文出现其他名字，也一律以此为准，只用「团子」自称。';
   expect(system('今天好累')).toEqual(['You are a pet.', binding]);
   expect(system('我的聊天记录保存在哪里', { text: '喝杯茶吧' }, 'wechat')).toEqual([

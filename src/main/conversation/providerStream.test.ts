@@ -103,6 +103,15 @@ test.each<[string, 'openai' | 'anthropic', FakeReply, string[], unknown]>([
   expect(provider.requests.length).toBe(before + 1);
 });
 
+test('a model that refuses to be given a temperature is asked without one, from then on at once', async () => {
+  const refusal = JSON.stringify({ error: { message: '`temperature` is deprecated for this model.' } });
+  provider.reply = ({ body }) => ('temperature' in body ? { status: 400, body: refusal } : { text: ['Hi'] });
+  const before = provider.requests.length;
+  for (const _ of [1, 2])
+    expect(await ask('anthropic', { model: 'new' })).toEqual({ pieces: ['Hi'], error: undefined });
+  expect(provider.requests.length).toBe(before + 3);
+});
+
 test('a key never goes to a wrong address', async () => {
   const gone = await startFakeProvider();
   await gone.close();

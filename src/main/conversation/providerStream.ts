@@ -41,10 +41,23 @@ export function createStreamChat(
   requireThinkingControlFields: RequireThinkingControlFields,
   fetch = globalThis.fetch,
 ): StreamChat {
-  async function post(request: ProviderChatRequest, body: object) {
-    const response = await postToProvider(request, body, request.signal, fetch);
-    if (!response.ok || !response.body) throw await readHttpError(response, request.apiKey);
-    return response.body;
+  /** Models that keep their own temperature, and refuse a question which names one. */
+  const stubborn = new Set<string>();
+
+  async function post(
+    request: ProviderChatRequest,
+    body: { temperature: number; stream: true; [field: string]: unknown },
+  ): Promise<ReadableStream<Uint8Array>> {
+    const model = `${request.baseURL} ${request.model}`;
+    const isStubborn = stubborn.has(model);
+    const sent = isStubborn ? { ...body, temperature: undefined } : body;
+    const response = await postToProvider(request, sent, request.signal, fetch);
+    if (response.ok && response.body) return response.body;
+    const error = await readHttpError(response, request.apiKey);
+    const { code, detail = '' } = error.payload;
+    if (isStubborn || code !== 'HTTP_BAD_REQUEST' || !/temperature/i.test(detail)) throw error;
+    stubborn.add(model);
+    return post(request, body);
   }
 
   async function streamOpenAiChat(request: ProviderChatRequest, extra: object, onDelta: (text: string) => void) {

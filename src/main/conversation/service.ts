@@ -233,7 +233,7 @@ export class ConversationService implements ChatAnswers {
     if (refusal) return failure(refusal);
     const provider = this.#given.resolveProvider();
     if (!provider) return failure('NO_ACTIVE_PROVIDER');
-    const messages = this.#buildPrompt([spoken(content)], null, 'desktop');
+    const messages = this.#buildPrompt([spoken(content)], provider, null, 'desktop');
     return this.#start({ id: this.#createId(), kind: 'introduction', source: 'desktop', provider, messages });
   }
 
@@ -273,7 +273,7 @@ export class ConversationService implements ChatAnswers {
       const answered = proactivePromptId === undefined ? null : this.#given.peekProactivePrompt(proactivePromptId);
       const sourceContext = answered ? toSourceContext(answered) : undefined;
       const history = conversation ? this.#repository.getMessages({ conversationId: id }).items : [];
-      const messages = this.#buildPrompt([...history, spoken(text, sourceContext)], answered, source);
+      const messages = this.#buildPrompt([...history, spoken(text, sourceContext)], provider, answered, source);
       // The clock may have been set back since the last message.
       const createdAt = Math.max(this.#clock.now(), conversation?.updatedAt ?? 0);
       const messageId = this.#createId();
@@ -304,11 +304,16 @@ export class ConversationService implements ChatAnswers {
     return undefined;
   }
 
-  #buildPrompt(messages: HeardMessage[], answered: ProactivePrompt | null, source: ConversationSource) {
+  #buildPrompt(
+    messages: HeardMessage[],
+    asked: ActiveProvider,
+    answered: ProactivePrompt | null,
+    source: ConversationSource,
+  ) {
     const { getLanguage, getPersona, getPetName } = this.#given;
     const language = getLanguage();
     const character = { language, persona: getPersona(language), name: getPetName() };
-    return buildProviderMessages(character, buildContextWindow(messages), answered, source);
+    return buildProviderMessages(character, buildContextWindow(messages, asked), answered, source);
   }
 
   #start(

@@ -23,6 +23,7 @@ test('an error is told with its details, in the language of the window', () => {
       'The secure storage of this system is unavailable, so the API key cannot be saved safely',
     ],
     [{ code: 'HTTP_ERROR' }, '请求失败 ', 'Request failed ()'],
+    [{ code: 'HTTP_ERROR', detail: '\n<html><title>502 Bad Gate' }, '请求失败 ', 'Request failed ()'],
     [newer, '出现未知错误，请重试', 'An unknown error occurred — please retry'],
   ];
   for (const [error, zh, en] of told) {

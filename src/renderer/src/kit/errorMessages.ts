@@ -112,7 +112,8 @@ export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayloa
   // A later version of the application may know more codes than this page.
   const text = table[code] ?? table.UNKNOWN;
   const message = typeof text === 'string' ? text : text(params);
-  if (!detail) return message;
+  // A page that a gateway sent in place of an answer.
+  if (!detail || /^\s*</.test(detail)) return message;
   // What we know is not unknown.
   if (code === 'UNKNOWN' && detail in failures) return inLanguage(detail, language);
   const reason = toldByProvider(detail) ?? inLanguage(detail, language);
