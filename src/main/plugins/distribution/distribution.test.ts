@@ -174,6 +174,8 @@ test('a plugin is fetched, switched on, updated, taken back and removed, and its
   await distribution.refreshCatalog();
   expect(card(archive)).toMatchObject({ state: 'update-available', canUpdate: false, canDisable: true });
   await distribution.setEnabled(archive, false);
+  const expired = { name: 'FirstPartyRemoteDistributionError', code: 'CATALOG_EXPIRED' };
+  machine.troubles.set('catalog', Object.assign(new Error(), expired));
   await distribution.update(archive);
   expect(card(archive)).toMatchObject({ installedVersion: '0.6.0', previousVersion: '0.5.0', canRollback: true });
   await expect(distribution.update(archive)).rejects.toMatchObject({ code: 'UPDATE_UNAVAILABLE' });

@@ -199,7 +199,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   install(pluginId: string): Promise<void> {
     return this.#act(pluginId, 'install', async ({ remote }, entry) => {
       if (this.#snapshots.get(pluginId)?.installed) throw refusal('PLUGIN_ALREADY_INSTALLED', '官方插件已经安装');
-      await this.#adopt(entry, (await remote.downloadAndInstall(pluginId)).snapshot);
+      await this.#adopt(entry, await this.#fetch(remote, pluginId));
     });
   }
 
@@ -210,7 +210,7 @@ export class ProductPluginDistribution implements PluginDistribution {
       if (!offered || !installedVersion || compareSemver(offered.version, installedVersion) <= 0) {
         throw refusal('UPDATE_UNAVAILABLE', '没有可安装的更新版本');
       }
-      await this.#adopt(entry, (await remote.downloadAndInstall(pluginId)).snapshot);
+      await this.#adopt(entry, await this.#fetch(remote, pluginId));
     });
   }
 
@@ -250,6 +250,17 @@ export class ProductPluginDistribution implements PluginDistribution {
   }
 
   // --------------------------------------------------------------------------------- helpers
+
+  /** A catalog holds for a day, and the pet runs for longer. */
+  async #fetch(remote: PluginSource['remote'], pluginId: string): Promise<InstalledPluginSnapshot> {
+    try {
+      return (await remote.downloadAndInstall(pluginId)).snapshot;
+    } catch (error) {
+      if (codeOf(error) !== 'CATALOG_EXPIRED') throw error;
+      this.#catalog = await remote.refreshCatalog();
+      return (await remote.downloadAndInstall(pluginId)).snapshot;
+    }
+  }
 
   /** One action after the other: the lifecycles share a file. */
   #act(
