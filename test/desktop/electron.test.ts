@@ -36,7 +36,10 @@ desktopContract(async () => {
       opened = desk.tray?.menu.items;
     },
     chooseInTray: async (label) => opened?.find((item) => item.label === label)?.click?.(),
-    clickNotification: async () => void desk.notification?.emit('click', {}),
+    async clickNotification() {
+      desk.notification?.emit('close', { reason: 'timedOut' });
+      desk.notification?.emit('click', {});
+    },
     dismissNotification: async () => void desk.notification?.emit('close', {}),
     power: async (event) => void powerMonitor.emit(event),
     pressShortcut: async (accelerator) => desk.shortcuts.get(accelerator)?.(),

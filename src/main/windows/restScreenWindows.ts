@@ -57,10 +57,12 @@ export class RestScreenWindows {
   }
 
   /** The host comes last, so that it keeps the focus. */
+  #inOrder() {
+    return [...this.#entries.values()].sort((a, b) => Number(a.host) - Number(b.host));
+  }
+
   showRestScreenWindows(): void {
-    for (const { window, host, bounds } of [...this.#entries.values()].sort(
-      (a, b) => Number(a.host) - Number(b.host),
-    )) {
+    for (const { window, host, bounds } of this.#inOrder()) {
       if (window.isDestroyed()) continue;
       window.setBounds(bounds);
       if (host) window.show();
@@ -75,7 +77,11 @@ export class RestScreenWindows {
   }
 
   async destroyRestScreenWindows(): Promise<void> {
-    const windows = [...this.#entries.values()].map(({ window }) => window).filter((window) => !window.isDestroyed());
+    // On a Mac each gives back the menu bar as it has found it, so the first to come is the last to go.
+    const windows = this.#inOrder()
+      .map(({ window }) => window)
+      .filter((window) => !window.isDestroyed())
+      .reverse();
     this.#entries = new Map();
     const leaving = windows.filter((window) => window.isSimpleFullScreen());
     for (const window of windows) {

@@ -157,7 +157,9 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
       isSupported: () => Notification.isSupported(),
       show(options) {
         const notification = new Notification(options);
-        const events = passOn(notification, new Emitter<NotificationEvents>(), 'click', 'close', 'failed');
+        const events = passOn(notification, new Emitter<NotificationEvents>(), 'click', 'failed');
+        // On Windows it goes on in the notification centre, where the user may find it hours later.
+        notification.on('close', ({ reason }) => reason === 'timedOut' || events.emit('close'));
         notification.show();
         return { on: events.on.bind(events), close: () => notification.close() };
       },
