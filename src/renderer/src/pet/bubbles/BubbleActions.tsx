@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
@@ -70,7 +70,7 @@ export const UpdateActions = ({ texts, api, close }: Answering) => (
 
 export function ReminderActions({ texts, reminders, delivery }: Answering & { delivery: ReminderDelivery }) {
   const { busy, failed } = reminders.state;
-  const answer = (chosen: ReminderAnswer) => onFirstClick(() => void reminders.answer(delivery.occurrenceId, chosen));
+  const answer = (chosen: ReminderAnswer) => () => void reminders.answer(delivery.occurrenceId, chosen);
   return (
     <>
       <Action look="primary" disabled={busy} onClick={answer('complete')}>
@@ -128,7 +128,10 @@ function FeedbackActions({ texts, feedback, promptId }: Answering & { promptId: 
   );
 }
 
-const Action = (props: Parameters<typeof Button>[0]) => <Button className="small" {...props} />;
+/** What comes in the place of a bubble often has a button where this one was. */
+const Action = ({ onClick, ...props }: Omit<ComponentProps<typeof Button>, 'onClick'> & { onClick: () => void }) => (
+  <Button className="small" {...props} onClick={onFirstClick(onClick)} />
+);
 
 const Failure = ({ children }: { children: ReactNode }) => (
   <p className="bubble-failure" role="alert">

@@ -1,4 +1,5 @@
 import { type FocusEvent, type ReactNode, useEffect, useRef } from 'react';
+import { onFirstClick } from '../../kit/firstClick.ts';
 import { AgentStatusPanel } from './AgentStatusPanel.tsx';
 import type { AgentStatusPresentation } from './agentStatus.ts';
 import { BubbleContent } from './BubbleContent.tsx';
@@ -63,7 +64,7 @@ export function SpeechBubble(props: SpeechBubbleProps) {
           className="bubble-close"
           title={dismissLabel}
           aria-label={dismissLabel}
-          onClick={onDismiss}
+          onClick={onFirstClick(onDismiss)}
         >
           ×
         </button>
