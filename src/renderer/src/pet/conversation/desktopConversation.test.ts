@@ -50,6 +50,20 @@ test('a request keeps its bubble from the first thought to the last word, wherev
   expect(thought).toEqual(['request:local:1 begins', 'request:local:1 ends', 'request:r3 begins', 'request:r3 ends']);
 });
 
+test('a pet that becomes another one while it presents itself begins anew', async () => {
+  const { main, conversation, hear } = await chattingPet();
+  conversation.introduce();
+  await hear();
+  main.grow('I am Brin');
+  conversation.introduce();
+  await hear();
+  expect(conversation.state).toMatchObject({ status: 'thinking', reply: '', presentationKey: 'request:local:2' });
+  main.grow('I am Mossbell');
+  main.end('request-completed');
+  await hear();
+  expect(conversation.state).toMatchObject({ status: 'idle', reply: 'I am Mossbell' });
+});
+
 test('a question that the pet asked is answered by the next text, and waits if that is refused', async () => {
   const { main, conversation, hear, prompt } = await chattingPet();
   prompt('q', 'conversation_seed');

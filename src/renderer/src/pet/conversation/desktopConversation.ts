@@ -62,6 +62,8 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   /** The question that the text on its way answers. It comes back if that text does not arrive. */
   #heldSeed: ProactivePrompt | null = null;
   #forgetExpiry: Off = () => {};
+  /** Of the pet by itself. Outdated, when it has become another one meanwhile. */
+  #introduction: 'none' | 'current' | 'outdated' = 'none';
   /** Followed while there is a chat. */
   readonly #feed: ConversationFeed;
   #leaveFeed: Off = () => {};
@@ -110,12 +112,22 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     return this.#await(local, this.#around.api.sendConversation(request));
   };
 
-  /** The pet presents itself. */
+  /** The pet presents itself, and begins anew when it is in the middle of that. */
   readonly introduce = (): void => {
+    if (this.#introduction !== 'none') {
+      this.#introduction = 'outdated';
+      this.cancel();
+      return;
+    }
     if (!this.#isFree()) return;
     this.dismissProactivePrompt();
+    this.#introduction = 'current';
     void this.#await(this.#begin(), this.#around.api.introduceConversation());
   };
+
+  get isIntroducing(): boolean {
+    return this.#introduction !== 'none';
+  }
 
   readonly cancel = (): void => {
     if (this.#requestId) this.#around.api.cancelConversation(this.#requestId).catch(() => {});
@@ -169,14 +181,19 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   }
 
   #follow(requestId: string | null): void {
+    const isNew = requestId !== this.#requestId;
     this.#pending = null;
     this.#requestId = requestId;
     if (requestId) this.#heldSeed = null;
+    if (isNew && this.#introduction === 'outdated') this.cancel();
   }
 
   #end(): void {
     this.#follow(null);
     this.#think(null);
+    // Whoever ends it first shows how it ended.
+    if (this.#introduction === 'outdated') queueMicrotask(this.introduce);
+    this.#introduction = 'none';
   }
 
   /** Tells whoever watches for which request the pet is thinking. */

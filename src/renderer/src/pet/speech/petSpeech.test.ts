@@ -215,6 +215,9 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
       main.end('request-completed');
       main.noteSomething();
       await page.hearAll();
+      // The pet may only now learn that it has to present itself again.
+      main.end('request-completed');
+      await page.hearAll();
       while (page.reminders.first) {
         void page.reminders.answer(page.reminders.first.occurrenceId, 'complete');
         await page.hearAll();

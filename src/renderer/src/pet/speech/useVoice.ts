@@ -78,7 +78,7 @@ export function useVoice(place: PetPlace) {
 /** In its own words, if there is a model to find them. */
 async function introduceIfPossible(conversation: DesktopConversation): Promise<void> {
   const { providers, activeProviderId } = await petApi.getConfig();
-  if (conversation.state.status !== 'idle') return;
+  if (conversation.state.status !== 'idle' && !conversation.isIntroducing) return;
   if (providers.some(({ id, hasKey }) => id === activeProviderId && hasKey)) conversation.introduce();
   else conversation.reset();
 }
