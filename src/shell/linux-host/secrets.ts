@@ -30,30 +30,37 @@ export async function readKey(fresh: string, mayAskUser: boolean): Promise<strin
     (done) => Secret.Service.get(Secret.ServiceFlags.NONE, null, done),
     (result) => Secret.Service.get_finish(result),
   );
-  const collection = await settled(
-    (done) => Secret.Collection.for_alias(service, 'default', Secret.CollectionFlags.NONE, null, done),
-    (result) => Secret.Collection.for_alias_finish(result),
-  );
-  // A locked service may hide what it keeps: a second key would make all that the first has sealed unreadable.
-  if ((!collection || collection.get_locked()) && !mayAskUser) return null;
-  if (collection?.get_locked()) {
-    await settled(
-      (done) => service.unlock([collection], null, done),
-      (result) => service.unlock_finish(result),
+  const find = async () => {
+    const [key] = await settled(
+      (done) => service.search(schema, attributes, Secret.SearchFlags.NONE, null, done),
+      (result) => service.search_finish(result),
     );
-    if (collection.get_locked()) return null;
-  }
-  // It may lie in another keyring than the default one, which is locked for itself.
-  const [kept] = await settled(
-    (done) => service.search(schema, attributes, Secret.SearchFlags.NONE, null, done),
-    (result) => service.search_finish(result),
-  );
+    return key;
+  };
+  // It may lie in another keyring than the default one.
+  const kept = await find();
   if (kept?.get_locked() && !mayAskUser) return null;
   if (!kept) {
-    await settled(
-      (done) => Secret.password_store(schema, attributes, Secret.COLLECTION_DEFAULT, 'Vantrel Pal', fresh, null, done),
-      (result) => Secret.password_store_finish(result),
+    const collection = await settled(
+      (done) => Secret.Collection.for_alias(service, 'default', Secret.CollectionFlags.NONE, null, done),
+      (result) => Secret.Collection.for_alias_finish(result),
     );
+    // A locked keyring may hide what it keeps: a second key would make all that the first has sealed unreadable.
+    if ((!collection || collection.get_locked()) && !mayAskUser) return null;
+    if (collection?.get_locked()) {
+      await settled(
+        (done) => service.unlock([collection], null, done),
+        (result) => service.unlock_finish(result),
+      );
+      if (collection.get_locked()) return null;
+    }
+    if (!(await find())) {
+      await settled(
+        (done) =>
+          Secret.password_store(schema, attributes, Secret.COLLECTION_DEFAULT, 'Vantrel Pal', fresh, null, done),
+        (result) => Secret.password_store_finish(result),
+      );
+    }
   }
   return settled(
     (done) => Secret.password_lookup(schema, attributes, null, done),
