@@ -5,7 +5,7 @@ import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './d
 /** One that hangs would not notice that the application has ended. */
 const running = new Set<ChildProcess>();
 process.on('exit', () => {
-  for (const child of running) child.kill();
+  for (const child of running) child.kill('SIGKILL');
 });
 
 type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
@@ -43,7 +43,7 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
   }
 
   kill(): boolean {
-    return this.#child.kill();
+    return this.#child.kill('SIGKILL');
   }
 }
 

@@ -144,3 +144,5 @@ host.on('message', (message: unknown) => {
   queue.run(() => handleParentMessage(message)).catch(() => {});
 });
 host.on('disconnect', () => host.exit());
+// The end of a session reaches every process at once, and this one would seem to have crashed.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) host.on(signal, () => {});
