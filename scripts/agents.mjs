@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Hindrance, root, run, say, setUp } from './setup.mjs';
+import { Hindrance, npm, root, run, say, setUp } from './setup.mjs';
 
 /**
  * Each lies in a folder of its own, since they are large and none of the project's business.
@@ -57,8 +57,8 @@ function fetchAgent(folder, agent) {
   say(`Fetching ${Object.keys(agent.dependencies).join(' ')}`);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'package.json'), manifest);
-  const installer = agent.pnpm ? join(folder, '../pnpm/node_modules/.bin/pnpm') : 'npm';
-  const { status } = spawnSync(installer, ['install', '--ignore-scripts', '--loglevel=error'], {
+  const [installer, ...words] = agent.pnpm ? [join(folder, '../pnpm/node_modules/.bin/pnpm')] : npm;
+  const { status } = spawnSync(installer, [...words, 'install', '--ignore-scripts', '--loglevel=error'], {
     cwd: folder,
     stdio: 'inherit',
   });

@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Hindrance, root, run, say, setUp } from './setup.mjs';
+import { Hindrance, npm, root, run, say, setUp } from './setup.mjs';
 
 await run(async () => {
   setUp('tests', 'links', 'applications');
@@ -47,8 +47,9 @@ function fetchVscode(folder) {
 
 /** @param {string} folder @param {string[]} what */
 function install(folder, ...what) {
-  const line = ['install', '--ignore-scripts', '--loglevel=error', ...what];
-  const { status } = spawnSync('npm', line, { cwd: folder, stdio: 'inherit' });
+  const [program, ...words] = npm;
+  const line = [...words, 'install', '--ignore-scripts', '--loglevel=error', ...what];
+  const { status } = spawnSync(program, line, { cwd: folder, stdio: 'inherit' });
   if (status !== 0) throw new Hindrance('It cannot be fetched. The lines above say why.');
 }
 
