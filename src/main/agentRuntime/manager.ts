@@ -105,11 +105,12 @@ export class AgentRuntimeManager {
     const { clock, petIsDrawn } = this.#given;
     try {
       this.#state.initialize();
+      await petIsDrawn?.();
+      if (this.#hasEnded) return;
       await this.#inbox.open();
     } finally {
       this.#opened.resolve();
     }
-    await petIsDrawn?.();
     if (this.#hasEnded) return;
     await this.#discoveries.refresh();
     if (this.#hasEnded) return;

@@ -84,7 +84,7 @@ export class Bridge {
     const acknowledged = Array.isArray(body.acknowledgedActionIds) ? body.acknowledgedActionIds : [];
     pages.acknowledgeActions(acknowledged.filter(isActionId).slice(0, actionsAtOnce));
     this.#lastHeartbeatAt = now();
-    if (now() - this.#lastReportAt >= reportSpacingMs) {
+    if (Math.abs(now() - this.#lastReportAt) >= reportSpacingMs) {
       this.#lastReportAt = now();
       quietly(() => reporter.tellRuntime('runtime.connected'));
     }
@@ -161,7 +161,7 @@ export class Bridge {
   }
 
   #isDesktopThere(): boolean {
-    return this.#given.now() - this.#lastHeartbeatAt < presenceLimitMs;
+    return Math.abs(this.#given.now() - this.#lastHeartbeatAt) < presenceLimitMs;
   }
 }
 

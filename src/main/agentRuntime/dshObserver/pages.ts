@@ -54,7 +54,7 @@ export class Pages {
   /** The one that the user looks at, or looked at last. */
   get active(): Tab | undefined {
     const now = this.#now();
-    for (const [id, { saidAt }] of this.#tabs) if (now - saidAt >= presenceLimitMs) this.#tabs.delete(id);
+    for (const [id, { saidAt }] of this.#tabs) if (Math.abs(now - saidAt) >= presenceLimitMs) this.#tabs.delete(id);
     const [first] = [...this.#tabs.values()].sort(
       (a, b) => Number(b.isVisible) - Number(a.isVisible) || b.interactionAt - a.interactionAt || b.saidAt - a.saidAt,
     );
@@ -97,7 +97,8 @@ export class Pages {
     const now = this.#now();
     const tab = typeof tabId === 'string' ? this.#tabs.get(tabId) : undefined;
     if (tab && isCount(interactionAt)) tab.interactionAt = Math.min(interactionAt, now);
-    if (!tab || now - tab.saidAt >= presenceLimitMs) return { schemaVersion: 1, accepted: false, reason: 'TAB_STALE' };
+    if (!tab || Math.abs(now - tab.saidAt) >= presenceLimitMs)
+      return { schemaVersion: 1, accepted: false, reason: 'TAB_STALE' };
     this.#dropOldActions();
     if (Math.abs(now - this.#lastActionAt) < actionSpacingMs || this.#actions.size >= actionsAtOnce) {
       return { schemaVersion: 1, accepted: false, reason: 'RATE_LIMITED' };

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
 
-/** Also of the key that ends a composition, which may arrive after its end. */
+/** Whether the input method takes this key. The one that ends a composition may arrive after its end. */
 export const isForInputMethod = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
   nativeEvent.isComposing || keyCode === 229;

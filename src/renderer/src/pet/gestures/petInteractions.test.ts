@@ -121,9 +121,9 @@ class Desk {
     this.pet.move(this.sample, this.isDown ? 1 : 0);
   }
 
-  release(button = 0, buttons = 0) {
-    this.isDown = buttons !== 0;
-    this.pet.release(button, 1, buttons);
+  release() {
+    this.isDown = false;
+    this.pet.release(1);
   }
 
   async tap() {
@@ -231,7 +231,7 @@ test('each mode is held, played and home again within its time', async () => {
       await desk.wait(16);
       desk.pet.move(desk.sample, 4);
     }
-    desk.release(1);
+    desk.release();
     await desk.wait(500);
     expect(desk.press(1), `${id} is played`).toBe(false);
     await desk.wait(normalPlaybackMaxMs - 400);
@@ -259,12 +259,12 @@ test('another button that comes and goes during a game neither ends it nor holds
   const desk = new Desk('burrow');
   desk.press(1);
   await desk.wait(50);
-  desk.release(0, 4);
+  for (const buttons of [5, 4]) desk.pet.move(desk.sample, buttons);
   expect(desk.pet.state.longPressMode).toBe('burrow');
   expect(desk.pet.state.dragging).toBe(true);
   // Its own button went first, which a page hears as a move.
   desk.pet.move(desk.sample, 1);
-  desk.release(0);
+  desk.release();
   expect(desk.pet.state.dragging).toBe(false);
 });
 
@@ -274,7 +274,7 @@ test('a pet that main takes home is no longer held or played with', async () => 
       const desk = new Desk(id);
       desk.press(1);
       await desk.wait(50);
-      if (isPlayed) desk.release(1);
+      if (isPlayed) desk.release();
       await desk.wait(50);
       desk.goHome();
       expect(desk.pet.state, id).toMatchObject(atRest);
@@ -292,7 +292,7 @@ test('a refused lift shows what is held and plays nothing', async () => {
     desk.press(1);
     await desk.wait(50);
     expect(desk.pet.state.scene?.phase).toBe('steering');
-    desk.release(1);
+    desk.release();
     await desk.wait(50);
     expect(desk.pet.state).toMatchObject(atRest);
     expect(desk.calls).toEqual(calls);
@@ -373,7 +373,7 @@ test('whatever happens in whatever order, the pet is free again in the end', asy
     { weight: 3, arbitrary: fc.record({ do: fc.constant('press'), button: number(2) }) },
     { weight: 6, arbitrary: fc.record({ do: fc.constant('move'), x: number(1900), y: number(1000) }) },
     { weight: 4, arbitrary: fc.record({ do: fc.constant('shake'), width: number(90) }) },
-    { weight: 3, arbitrary: fc.record({ do: fc.constant('release'), button: number(1) }) },
+    { weight: 3, arbitrary: fc.record({ do: fc.constant('release') }) },
     { weight: 4, arbitrary: fc.record({ do: fc.constant('wait'), milliseconds: number(4000) }) },
     { weight: 2, arbitrary: fc.record({ do: fc.constantFrom('blur', 'hidden', 'lost-capture', 'pointer-cancel') }) },
     {
@@ -389,7 +389,7 @@ test('whatever happens in whatever order, the pet is free again in the end', asy
     shake: async (desk, { width }) => {
       for (let swing = 0; swing < 9; swing++) await desk.move(500 + (swing % 2 ? width! : 0), 400, 40);
     },
-    release: (desk, { button }) => desk.release(button),
+    release: (desk) => desk.release(),
     wait: (desk, { milliseconds }) => desk.wait(milliseconds!),
     jump: (desk) => desk.clock.jump(3_600_000),
     display: (desk) => desk.goHome(),
@@ -407,8 +407,7 @@ test('whatever happens in whatever order, the pet is free again in the end', asy
         const happen = act[event.do] ?? (() => desk.pet.end(event.do as 'blur'));
         await happen(desk, event);
       }
-      desk.release(0);
-      desk.release(1);
+      desk.release();
       await desk.wait(12_000);
       expect(desk.pet.state).toMatchObject({ ...atRest, tossVisual: { phase: 'idle' }, shake: { phase: 'idle' } });
       expect(desk.lifted).toBeNull();

@@ -215,10 +215,10 @@ export class PetInteractions {
     else if (next.phase === 'normal-drag') this.#drag(press, before);
   }
 
-  /** `buttons` are those that are still down. A page hears of the last release only, whichever button began. */
-  release(button: number, pointerId: number, buttons: number): void {
+  /** The last button is up, which may be another one than began: a page hears of no release before. */
+  release(pointerId: number): void {
     const press = this.#press;
-    if (press?.state.pointerId !== pointerId || (buttons && press.button !== button)) return;
+    if (press?.state.pointerId !== pointerId) return;
     const { phase, startedAtMs, latest } = press.state;
     const now = this.#around.time.now();
     const isTap =
