@@ -10,9 +10,12 @@ const window = new Gtk.Window({ type: Gtk.WindowType.POPUP });
 const files = new Gtk.EventBox();
 files.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
 files.drag_source_add_uri_targets();
-files.connect('drag-data-get', (_box, _context, data) =>
-  data.set_uris(paths.map((path) => Gio.File.new_for_commandline_arg(path).get_uri())),
-);
+// The file managers of today also say the names as text.
+files.drag_source_add_text_targets();
+files.connect('drag-data-get', (_box, _context, data) => {
+  const addresses = paths.map((path) => Gio.File.new_for_commandline_arg(path).get_uri());
+  if (!data.set_uris(addresses)) data.set_text(addresses.join('\n'), -1);
+});
 let outcome = 'taken';
 files.connect('drag-begin', () => {
   outcome = 'taken';
