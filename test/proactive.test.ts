@@ -20,11 +20,11 @@ const hear = (page: AppWindow) =>
 test('a line comes in the morning and is liked, a check-in follows and is answered in the chat', async () => {
   const provider = await startFakeProvider();
   onTestFinished(() => provider.close());
-  const time = new OtherTime(1, '08:05');
+  const time = new OtherTime(1, '07:05');
   const pet = await startPet({ environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
   const page = await pet.window('pet');
 
-  time.set(1, '09:00');
+  time.set(1, '08:00');
   const line = await hear(page);
   await page.click('Like');
   await page.see('Liked');
@@ -33,7 +33,7 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   await page.click('Got it');
   await page.miss(line);
 
-  time.set(1, '09:30');
+  time.set(1, '08:30');
   const checkIn = await hear(page);
   expect(checkIn).not.toBe(line);
   await page.see('You can reply if you feel like it.');
@@ -74,7 +74,7 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to be gone', async () => !(await page.report()).visible);
   await settings.click('Daily Check-ins');
-  time.set(1, '09:30');
+  time.set(1, '09:00');
   await hear(page);
   expect(hasSpoken()).toBe(true);
   expect([(await page.report()).visible, (await settings.report()).focused]).toEqual([true, true]);
