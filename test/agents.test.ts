@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { areAgentsReal, standInFor, startCodex, work } from './harness/agentTools.ts';
@@ -51,7 +52,10 @@ test('the pet says when Codex is done and when it waits, until it is paused; unl
   await work(pet, codex, 'Again');
   const outbox = join(pet.screen.userData, 'agent-runtime-outbox');
   await until('the events to go', () => readdirSync(outbox).length === 0);
-  await page.miss({ css: '.bubble-close' });
+  // By then the pet would have spoken, and its words would still be there.
+  await pause(4000);
+  const words = `document.querySelector('[data-bubble-kind="agentStatus"]')?.textContent ?? null`;
+  expect(await page.evaluate(words)).toBeNull();
 
   await settings.click('Uninstall boundary');
   await pet.answerDialog(confirm);
