@@ -80,6 +80,7 @@ export class VirtualScreen {
     this.environment = {
       PATH: process.env.PATH ?? '/usr/bin:/bin',
       LANG: 'C.UTF-8',
+      ...(process.env.TZ && { TZ: process.env.TZ }),
       DISPLAY: '',
       HOME: this.home,
       XDG_RUNTIME_DIR: this.runtime,
