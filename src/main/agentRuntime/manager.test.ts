@@ -161,7 +161,7 @@ test('what happened while the pet was away is known, and not acted out', async (
   pushes = [];
   await start();
   expect(readdirSync(outbox)).toEqual([]);
-  await vi.waitFor(() => expect(pushes.at(-1)?.runtimes.codex.activity).toBe('ready'));
+  await expect.poll(() => pushes.at(-1)?.runtimes.codex.activity).toBe('ready');
   expect(pushes.filter(({ activitySignal }) => activitySignal)).toEqual([]);
   expect(pushes.length).toBeLessThan(5);
   write(151, { type: 'turn.started' });
@@ -174,7 +174,7 @@ test('an agent that was on comes back with an integration that fits', async () =
     integration = state;
     calls = [];
     const manager = await start();
-    await vi.waitFor(() => expect(manager.overview().runtimes.codex).not.toMatchObject({ connection: 'connecting' }));
+    await expect.poll(() => manager.overview().runtimes.codex.connection).not.toBe('connecting');
     await manager.shutdown();
     return calls.filter((name) => ['update', 'resume'].includes(name));
   };
@@ -249,7 +249,7 @@ test('an agent whose plugin does not run is silent, and comes back with it', asy
   clock.advance(1000);
   const tell = tellPlugin as unknown as (isActive: boolean) => void;
   tell(true);
-  await vi.waitFor(() => expect(calls).toContain('resume'));
+  await expect.poll(() => calls).toContain('resume');
   expect(readdirSync(outbox)).toHaveLength(1);
   tell(false);
   expect(pushes.at(-1)?.runtimes.codex).toMatchObject({ enabled: true, connection: 'disconnected' });

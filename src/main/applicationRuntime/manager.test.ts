@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, symlinkSync, unlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   type ApplicationRuntimeId,
   type ApplicationRuntimeOverview,
@@ -177,7 +177,7 @@ test('a probe that fails, hangs or is overtaken costs nobody anything', async ()
   expect(asked).toEqual(['probe']);
   pushes = [];
   answer({ ...installed, detectedVersion: '2' });
-  await vi.waitFor(() => expect(pushes.at(-1)?.vscode.detectedVersion).toBe('2'));
+  await expect.poll(() => pushes.at(-1)?.vscode.detectedVersion).toBe('2');
 
   const overtaken = manager.refreshDiscovery();
   const answerLate = answer;
@@ -201,7 +201,7 @@ test('before the start nothing is probed; a start that failed can be tried again
   await manager.initialize();
   expect([asked, errors]).toEqual([['probe', 'probe'], ['applicationRuntime.outboxUnusable']]);
   clock.advance(30_000);
-  await vi.waitFor(() => expect(asked).toHaveLength(3));
+  await expect.poll(() => asked).toHaveLength(3);
   await manager.shutdown();
   clock.advance(60_000);
   expect(asked).toHaveLength(3);
@@ -235,7 +235,7 @@ test('with plugins, events go their way, and only what has a plugin is looked fo
   expect([asked.length, readdirSync(outbox).length]).toEqual([1, 1]);
   isThere = true;
   consumers.ingress?.(true);
-  await vi.waitFor(() => expect(pushes.at(-1)?.vscode.availability).toBe('detected'));
+  await expect.poll(() => pushes.at(-1)?.vscode.availability).toBe('detected');
   pushes = [];
   await drain();
   expect(signals()).toEqual(['task.started']);

@@ -326,9 +326,9 @@ test('what was fetched is what the pet says, also at its next start without the 
   expect(await pet.nextTapReply('en')).not.toMatchObject(fetched);
   clock.advance(60_000);
   await vi.waitFor(async () => expect(await pet.nextTapReply('en')).toMatchObject(fetched), 20_000);
-  await vi.waitFor(() =>
-    expect(troubles.sort()).toEqual(['proactiveContent.updateFailed', 'routineReminders.updateFailed']),
-  );
+  await expect
+    .poll(() => troubles.toSorted())
+    .toEqual(['proactiveContent.updateFailed', 'routineReminders.updateFailed']);
   pet.shutdown();
   clock.advance(24 * 60 * 60_000);
   expect(asked).toHaveLength(4);

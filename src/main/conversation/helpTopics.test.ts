@@ -37,7 +37,7 @@ test.each([
 
 test('a long text does not keep the pet thinking', () => {
   const longest = ['key '.repeat(8000), '对话'.repeat(16_000), 'model which '.repeat(2600), 'x'.repeat(32_000)];
-  const started = performance.now();
+  const begun = process.threadCpuUsage();
   for (const text of longest) detectHelpTopic(text);
-  expect(performance.now() - started).toBeLessThan(200);
+  expect(process.threadCpuUsage(begun).user / 1000).toBeLessThan(200);
 });

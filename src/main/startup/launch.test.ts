@@ -24,7 +24,7 @@ function start(circumstances: ConstructorParameters<typeof MemoryDesktop>[0] = {
   onTestFinished(async () => {
     await started;
     desktop.app.quit();
-    await vi.waitFor(() => expect(desktop.app.ended).toBe(0));
+    await expect.poll(() => desktop.app.ended).toBe(0);
   });
   return { desktop, process, started };
 }
@@ -59,7 +59,7 @@ test('the pet comes with its tray, answers, comes forward at a second launch and
   tray?.chooseMenu(texts.trayQuit);
   desktop.app.quit();
   expect(desktop.app.ended).toBeUndefined();
-  await vi.waitFor(() => expect(desktop.app.ended).toBe(0));
+  await expect.poll(() => desktop.app.ended).toBe(0);
   expect(desktop.tray.icons).toEqual([]);
 });
 
@@ -104,5 +104,5 @@ test('a second instance and a quit during the start leave nothing behind', async
   hasty.desktop.app.quit();
   await hasty.started;
   expect(hasty.desktop.windows.open).toEqual([]);
-  await vi.waitFor(() => expect(hasty.desktop.app.ended).toBe(0));
+  await expect.poll(() => hasty.desktop.app.ended).toBe(0);
 });

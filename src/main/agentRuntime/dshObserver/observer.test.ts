@@ -141,7 +141,7 @@ test('a session is told by kinds of events, and nothing of what it is about leav
     pass(1000);
   }
   const expected = steps.flatMap(([, , type]) => type ?? []);
-  await vi.waitFor(() => expect(told().map(({ type }) => type)).toEqual(expected));
+  await expect.poll(() => told().map(({ type }) => type)).toEqual(expected);
   const all = readdirSync(outbox()).map((name) => name + readFileSync(join(outbox(), name), 'utf8'));
   expect([...all, JSON.stringify(await look()), (await beat()).text].join()).not.toMatch(/treasure|t1/);
 });
@@ -149,7 +149,7 @@ test('a session is told by kinds of events, and nothing of what it is about leav
 test('what was told is known again, also without the numbers of DeepSeek Harness', async () => {
   const session = { sessionId: 's' };
   for (const event of [{ seq: 7 }, { seq: 7 }, {}]) emit(session, { type: 'turn/start', ...event });
-  await vi.waitFor(() => expect(told()).toHaveLength(3));
+  await expect.poll(told).toHaveLength(3);
   expect(told().map(({ sequence }) => sequence)).toEqual([7, 7, 8]);
   const [first, again, next] = told();
   expect(again?.semanticKey).toBe(first?.semanticKey);
@@ -182,7 +182,7 @@ test('the pet on the desktop does once what a page asks for, and hears when the 
   expect(proofs.map(({ webPet }) => webPet?.visible)).toEqual([true, false]);
 
   heartbeat.start();
-  await vi.waitFor(async () => expect((await look()).vantrelConnected).toBe(true));
+  await expect.poll(async () => (await look()).vantrelConnected).toBe(true);
   await heartbeat.exchange();
   server.closeAllConnections();
   await new Promise((resolve) => server.close(resolve));
