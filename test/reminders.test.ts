@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ReminderListItem } from '../src/shared/reminders.ts';
 import { startFakeProvider } from './fakes/provider.ts';
+import { drag } from './harness/fileDrop.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
@@ -78,6 +80,26 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   const { userData, home } = pet.screen;
   expect([userData, home].flatMap((folder) => filesWith('Zwetschgenmus', folder))).toEqual([]);
   expect(pet.said).not.toContain('Zwetschgenmus');
+});
+
+test('a pet at the edge of the screen tells of a reminder from there', async () => {
+  const { pet, time, page } = await startReminding();
+  await say(pet, page, 'remind me in 30 minutes to stretch');
+  await page.click('Create reminder');
+  await page.click('Done');
+  await page.miss('Done');
+  const { state, place } = await drag(page, [1280 - 325, 300]);
+  expect(state).toMatchObject({ edge: 'right' });
+
+  time.pass(31 * minuteMs);
+  await page.see('stretch');
+  await page.see({ css: '.docked-reminder-card' });
+  await page.click('Done');
+  await page.miss('stretch');
+  await until('the pet to be as it was at its edge', async () => {
+    const { x, y } = await page.bounds();
+    return isDeepStrictEqual([await page.evaluate('api.getPetWindowState()'), [x, y]], [state, place]);
+  });
 });
 
 test('in the conversation center a long message that only mentions reminders is not lost, and a daily one can be ended', async () => {
