@@ -4,9 +4,12 @@ import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { startVirtualScreen } from '../scripts/virtualScreen.mjs';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import type { PublicConfig } from '../src/shared/config.ts';
+import { Hand } from './harness/hand.ts';
 import { startPet } from './harness/pet.ts';
+import { programsOf } from './harness/programsOf.ts';
 import { until } from './harness/until.ts';
 
 test('what the user chooses is there at once everywhere, and again at the next start', async () => {
@@ -45,8 +48,22 @@ test('a second launch brings the hidden pet forward and ends; after an update it
   const updated = launch();
   onTestFinished(() => void updated.kill('SIGKILL'));
   expect(await pet.ended()).toBe(0);
-  await until('the new pet', () => pet.hand.countWindows('vantrel-pal').catch(() => 0));
+  await until('the new pet', () => pet.hand.countWindows('vantrel-pal').then(Boolean, () => false));
   expect(updated.exitCode).toBeNull();
+});
+
+test('"npm start" shows the pet, and Ctrl+C sends it home with all that belongs to it', async () => {
+  const screen = await startVirtualScreen();
+  onTestFinished(() => screen.close());
+  const program = join(import.meta.dirname, '../scripts/start.mjs');
+  const start = spawn('node', [program], { env: screen.environment, stdio: 'ignore' });
+  onTestFinished(() => void start.kill());
+  const ended = once(start, 'exit');
+  const hand = new Hand(screen.environment);
+  await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
+  start.kill('SIGINT');
+  expect(await ended).toEqual([0, null]);
+  await until('everything to end', () => !programsOf({ screen }, /^(node|MainThread|gjs|WebKit)/).length);
 });
 
 test('a page reaches nothing but the calls of its own window', async () => {
