@@ -148,6 +148,19 @@ test('a child shell that does not know the hook runs what its user has exported,
   expect(said).not.toContain('not found');
 });
 
+test.each(['zsh', 'bash'] as const)('the helper of %s keeps no terminal open', async (kind) => {
+  write(`.${kind}rc`, 'exec {kept}>&1 5>&1');
+  await adapterFor(kind).invoke('install');
+  const said = await type(
+    kind,
+    'until [ -n "$(ls outbox)" ]; do sleep 0.1; done',
+    'ls -l /proc/$_vantrel_pal_helper/fd',
+    'exit',
+  );
+  expect(said).toContain('.vantrel-pal-');
+  expect(said).not.toMatch(/(pipe|socket):/);
+});
+
 test("a root shell in a user's home writes nothing that the pet could not read", async () => {
   // Nobody else could be that shell.
   if (process.getuid?.() !== 0) return;
