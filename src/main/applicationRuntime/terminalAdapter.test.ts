@@ -148,6 +148,19 @@ test('a child shell that does not know the hook runs what its user has exported,
   expect(said).not.toContain('not found');
 });
 
+test('bash keeps for the prompt of its user how a command has ended, and no trap hears of it again', async () => {
+  write(
+    '.bashrc',
+    `once='echo "first prompt"; PROMPT_COMMAND=\${PROMPT_COMMAND/"$once"/:}'
+PROMPT_COMMAND=("$once" 'echo "left $? \${PIPESTATUS[*]}"')`,
+  );
+  await adapterFor('bash').invoke('install');
+  const said = await type('bash', 'set -e', '(exit 3) | false && true', 'echo alive-$?', 'exit');
+  expect(said).toContain('left 1 3 1');
+  expect(said).toContain('alive-1');
+  expect(said.match(/first prompt/g)).toHaveLength(1);
+});
+
 test.each(['zsh', 'bash'] as const)('the helper of %s keeps no terminal open', async (kind) => {
   write(`.${kind}rc`, 'exec {kept}>&1 5>&1');
   await adapterFor(kind).invoke('install');
