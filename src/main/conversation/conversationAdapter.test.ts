@@ -11,7 +11,7 @@ function conversation() {
   const send = (text: string) => ({ ok: true, requestId: text, conversationId: null });
   const bundle = {
     service: { isBusy: () => true, send, subscribe: (listener: () => void) => events.on('event', listener) },
-    storage: { shutdown: () => void seen.push('history closed') },
+    storage: { openLate: async () => {}, shutdown: () => void seen.push('history closed') },
   } as unknown as ConversationRuntimeBundle;
   const adapter = new ConversationAdapter({
     createRuntime: async () => bundle,

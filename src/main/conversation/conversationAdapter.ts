@@ -34,6 +34,7 @@ export interface HistoryAnswers
     'setMode' | 'clearAll' | 'useTemporaryFallback' | 'disablePreservingHistory' | 'disableAndClear'
   > {
   getStatus(): HistoryStorageStatus;
+  openLate(): Promise<void>;
   shutdown(): void;
 }
 
@@ -68,7 +69,9 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
         const withKey = async (ask: () => ChatSendResult | Promise<ChatSendResult>): Promise<ChatSendResult> => {
           const isOpen = await given.openKey();
           if (isOver) throw new Error(unavailable.conversation);
-          return isOpen ? ask() : { ok: false, error: { code: 'API_KEY_LOCKED' } };
+          if (!isOpen) return { ok: false, error: { code: 'API_KEY_LOCKED' } };
+          await storage.openLate();
+          return ask();
         };
         const here = {
           ...always,

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { ChatHistoryMode } from '../../shared/values.ts';
+import type { SafeStorage } from '../../shell/desktop.ts';
 import type { SecretStorage } from '../base/secretStorage.ts';
 import type { ConversationRuntimeBundle } from './conversationAdapter.ts';
 import {
@@ -18,7 +19,7 @@ import { TemporaryConversations } from './temporaryConversations.ts';
 export interface ConversationRuntimeNeeds extends Omit<ConversationServiceDependencies, 'repository' | 'clock'> {
   userDataDirectory: string;
   /** Where the system keeps secrets. */
-  storage: SecretStorage;
+  storage: SecretStorage & Pick<SafeStorage, 'isEncryptionAvailable'>;
   setMode: (mode: Exclude<ChatHistoryMode, 'unasked'>) => void;
   /** Those of earlier runtimes go on. */
   temporary?: TemporaryConversations;
@@ -49,6 +50,7 @@ export async function createConversationRuntime(given: ConversationRuntimeNeeds)
       resetEncrypted: () => resetEncryptedHistory(history),
       deleteEncrypted: () => deleteEncryptedHistoryFiles(history),
       hasEncryptedFiles,
+      isSecretStoreOpen: () => given.storage.isEncryptionAvailable(),
       getEncryptedSize: () => measureEncryptedHistoryBytes(directory),
       initialState: initial.state,
       initialEncryptedHandle: initial.encryptedHandle,

@@ -183,6 +183,22 @@ test('a history that cannot be unlocked stays where it is', async () => {
   expect(computer.failures.splice(0)).toEqual(Array(3).fill('conversation.historyUnlockFailed'));
 });
 
+test('what was said while the history was locked is saved once the secret store has opened', async () => {
+  await saveFromNowOn();
+  await computer.say('Saved');
+  computer.storage.available = false;
+  await computer.restart();
+  await computer.say('Meanwhile');
+  await computer.chat.storage.openLate();
+  expect(computer.status).toMatchObject({ state: 'locked' });
+  computer.storage.available = true;
+  await computer.chat.storage.openLate();
+  await computer.say('And now');
+  await computer.restart();
+  expect(await computer.titles()).toEqual(['Meanwhile', 'Saved']);
+  expect(computer.failures.splice(0)).toEqual(['conversation.historyUnlockFailed']);
+});
+
 test('two windows that start saving at the same moment make one history with one key', async () => {
   const both = [1, 2].map(() => computer.chat.storage.setMode({ mode: 'encrypted' }));
   await Promise.resolve();

@@ -31,6 +31,8 @@ export interface HistoryStorageDependencies {
   resetEncrypted: () => Promise<EncryptedHistoryHandle>;
   deleteEncrypted: () => void;
   hasEncryptedFiles: () => boolean;
+  /** Nobody is asked for a password any more. */
+  isSecretStoreOpen: () => boolean;
   getEncryptedSize: () => number;
   initialState: HistoryStorageState;
   initialEncryptedHandle: EncryptedHistoryHandle | null;
@@ -51,12 +53,15 @@ export class HistoryStorageController implements HistoryAnswers {
   /** Open while the saved history is in use; its key is in memory exactly as long. */
   #encryptedHandle: EncryptedHistoryHandle | null;
   #sessionArchive: SessionArchiveRepository | null;
+  /** It did not open at the start. */
+  #isLate: boolean;
   #isStopped = false;
 
   constructor(given: HistoryStorageDependencies) {
     this.#given = given;
     this.#service = given.service;
     this.#state = given.initialState;
+    this.#isLate = given.initialState === 'locked';
     this.#encryptedHandle = given.initialEncryptedHandle;
     this.#sessionArchive = given.initialSessionArchive;
   }
@@ -74,6 +79,13 @@ export class HistoryStorageController implements HistoryAnswers {
       savedConversationCount: saved ? tell(() => countConversations(saved)) : hasFiles ? null : 0,
       savedBytes: getEncryptedSize(),
     };
+  }
+
+  /** The user may open the system's secret store for something else: then the history opens too, with all that was said since. */
+  async openLate(): Promise<void> {
+    if (!this.#isLate || !this.#given.isSecretStoreOpen()) return;
+    const result = await this.setMode({ mode: 'encrypted', importCurrentSession: true });
+    this.#isLate = !result.ok && result.error.code === 'CHAT_BUSY';
   }
 
   setMode({ mode, importCurrentSession = false }: HistoryModeRequest): Promise<HistoryModeResult> {
@@ -248,6 +260,7 @@ export class HistoryStorageController implements HistoryAnswers {
     this.#encryptedHandle = handle;
     this.#sessionArchive = null;
     this.#state = 'ready';
+    this.#isLate = false;
   }
 
   /** The chat goes on with nothing, and the saved history closes. */
