@@ -56,12 +56,14 @@ test('"npm start" shows the pet, and Ctrl+C sends it home with all that belongs 
   const screen = await startVirtualScreen();
   onTestFinished(() => screen.close());
   const program = join(import.meta.dirname, '../scripts/start.mjs');
-  const start = spawn('node', [program], { env: screen.environment, stdio: 'ignore' });
-  onTestFinished(() => void start.kill());
+  // The keys reach every program of the terminal at once.
+  const start = spawn('node', [program], { env: screen.environment, stdio: 'ignore', detached: true });
+  const press = (signal: NodeJS.Signals) => process.kill(-start.pid!, signal);
+  onTestFinished(() => void (start.exitCode ?? press('SIGKILL')));
   const ended = once(start, 'exit');
   const hand = new Hand(screen.environment);
   await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
-  start.kill('SIGINT');
+  press('SIGINT');
   expect(await ended).toEqual([0, null]);
   await until('everything to end', () => !programsOf({ screen }, /^(node|MainThread|gjs|WebKit)/).length);
 });

@@ -155,7 +155,18 @@ test('bash keeps for the prompt of its user how a command has ended, and no trap
 PROMPT_COMMAND=("$once" 'echo "left $? \${PIPESTATUS[*]}"')`,
   );
   await adapterFor('bash').invoke('install');
-  const said = await type('bash', 'set -e', '(exit 3) | false && true', 'echo alive-$?', 'exit');
+  const trap = "trap 'echo caught-$?' ERR";
+  const said = await type(
+    'bash',
+    trap,
+    'false',
+    'trap ERR',
+    'set -e',
+    '(exit 3) | false && true',
+    'echo alive-$?',
+    'exit',
+  );
+  expect(said.match(/caught-1/g)).toHaveLength(1);
   expect(said).toContain('left 1 3 1');
   expect(said).toContain('alive-1');
   expect(said.match(/first prompt/g)).toHaveLength(1);

@@ -68,10 +68,9 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
         /** What is said while the user opens the system's secret store waits for that. */
         const withKey = async (ask: () => ChatSendResult | Promise<ChatSendResult>): Promise<ChatSendResult> => {
           const isOpen = await given.openKey();
+          if (isOpen) await storage.openLate();
           if (isOver) throw new Error(unavailable.conversation);
-          if (!isOpen) return { ok: false, error: { code: 'API_KEY_LOCKED' } };
-          await storage.openLate();
-          return ask();
+          return isOpen ? ask() : { ok: false, error: { code: 'API_KEY_LOCKED' } };
         };
         const here = {
           ...always,

@@ -183,20 +183,22 @@ test('a history that cannot be unlocked stays where it is', async () => {
   expect(computer.failures.splice(0)).toEqual(Array(3).fill('conversation.historyUnlockFailed'));
 });
 
-test('what was said while the history was locked is saved once the secret store has opened', async () => {
+test('a history that was locked at the start opens with the secret store, unless nothing is to be saved any more', async () => {
   await saveFromNowOn();
   await computer.say('Saved');
-  computer.storage.available = false;
-  await computer.restart();
-  await computer.say('Meanwhile');
-  await computer.chat.storage.openLate();
-  expect(computer.status).toMatchObject({ state: 'locked' });
-  computer.storage.available = true;
-  await computer.chat.storage.openLate();
-  await computer.say('And now');
-  await computer.restart();
-  expect(await computer.titles()).toEqual(['Meanwhile', 'Saved']);
-  expect(computer.failures.splice(0)).toEqual(['conversation.historyUnlockFailed']);
+  for (const isWanted of [true, false]) {
+    computer.storage.available = false;
+    await computer.restart();
+    await computer.chat.storage.openLate();
+    expect(computer.status).toMatchObject({ state: 'locked' });
+    if (!isWanted) await computer.chat.storage.disablePreservingHistory();
+    computer.storage.available = true;
+    await Promise.all([1, 2].map(() => computer.chat.storage.openLate()));
+    await computer.say('Hello');
+    expect(computer.status).toMatchObject(isWanted ? { state: 'ready' } : { state: 'session', mode: 'session' });
+    expect(await computer.titles()).toEqual([isWanted ? 'Saved' : 'Hello']);
+  }
+  expect(computer.failures.splice(0)).toEqual(Array(2).fill('conversation.historyUnlockFailed'));
 });
 
 test('two windows that start saving at the same moment make one history with one key', async () => {

@@ -31,7 +31,7 @@ export interface HistoryStorageDependencies {
   resetEncrypted: () => Promise<EncryptedHistoryHandle>;
   deleteEncrypted: () => void;
   hasEncryptedFiles: () => boolean;
-  /** Nobody is asked for a password any more. */
+  /** Whether it can be used without asking the user. */
   isSecretStoreOpen: () => boolean;
   getEncryptedSize: () => number;
   initialState: HistoryStorageState;
@@ -53,15 +53,15 @@ export class HistoryStorageController implements HistoryAnswers {
   /** Open while the saved history is in use; its key is in memory exactly as long. */
   #encryptedHandle: EncryptedHistoryHandle | null;
   #sessionArchive: SessionArchiveRepository | null;
-  /** It did not open at the start. */
-  #isLate: boolean;
+  /** The second try for a history that did not open at the start. There is one, and none for any other. */
+  #secondTry: Promise<unknown> | undefined;
   #isStopped = false;
 
   constructor(given: HistoryStorageDependencies) {
     this.#given = given;
     this.#service = given.service;
     this.#state = given.initialState;
-    this.#isLate = given.initialState === 'locked';
+    if (given.initialState !== 'locked') this.#secondTry = Promise.resolve();
     this.#encryptedHandle = given.initialEncryptedHandle;
     this.#sessionArchive = given.initialSessionArchive;
   }
@@ -81,11 +81,16 @@ export class HistoryStorageController implements HistoryAnswers {
     };
   }
 
-  /** The user may open the system's secret store for something else: then the history opens too, with all that was said since. */
+  /** Before the first words: the user may have opened the system's secret store for them, and with that the history. */
   async openLate(): Promise<void> {
-    if (!this.#isLate || !this.#given.isSecretStoreOpen()) return;
-    const result = await this.setMode({ mode: 'encrypted', importCurrentSession: true });
-    this.#isLate = !result.ok && result.error.code === 'CHAT_BUSY';
+    if (!this.#secondTry && this.#given.isSecretStoreOpen()) {
+      this.#secondTry = this.#inTurn('CHAT_FAILED', () => {
+        const isUnused = !this.#service.hasConversations() && !this.#service.getSnapshot().draftConversationId;
+        const isWanted = this.#state === 'locked' && this.#given.getMode() === 'encrypted';
+        return isUnused && isWanted ? this.#save(false) : this.#success();
+      });
+    }
+    await this.#secondTry;
   }
 
   setMode({ mode, importCurrentSession = false }: HistoryModeRequest): Promise<HistoryModeResult> {
@@ -260,7 +265,7 @@ export class HistoryStorageController implements HistoryAnswers {
     this.#encryptedHandle = handle;
     this.#sessionArchive = null;
     this.#state = 'ready';
-    this.#isLate = false;
+    this.#secondTry = Promise.resolve();
   }
 
   /** The chat goes on with nothing, and the saved history closes. */

@@ -2,7 +2,6 @@ import type { HistoryStorageState } from '../../shared/conversation.ts';
 import type { ChatHistoryMode } from '../../shared/values.ts';
 import type { Log } from '../base/log.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
-import { copyHistory } from './copyConversation.ts';
 import type { EncryptedHistoryHandle } from './encryptedHistory.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
 import type { TemporaryConversations } from './temporaryConversations.ts';
@@ -31,8 +30,6 @@ export async function openInitialHistory(given: {
   try {
     const encryptedHandle = await openEncrypted();
     if (!isSession) {
-      // While it was locked, the chat went on without it.
-      copyHistory(session, encryptedHandle.repository);
       return { repository: encryptedHandle.repository, state: 'ready', encryptedHandle, sessionArchive: null };
     }
     const sessionArchive = new SessionArchiveRepository(session, encryptedHandle.repository);

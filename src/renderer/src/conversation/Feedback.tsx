@@ -25,7 +25,7 @@ export function Feedback({ center }: { center: ConversationCenter }) {
               className="small"
               busy={loading}
               disabled={loading}
-              onClick={() => void center.setMode('encrypted', storage.hasSessionHistory)}
+              onClick={() => void center.setMode('encrypted')}
             >
               {texts.retryUnlock}
             </Button>

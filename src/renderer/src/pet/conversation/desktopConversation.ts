@@ -223,7 +223,8 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     else if ('content' in event && event.requestId === this.#requestId) this.#finish(event);
   }
 
-  #adopt({ id, phase, content }: ActiveRequestSummary): void {
+  #adopt({ id, kind, phase, content }: ActiveRequestSummary): void {
+    if (kind === 'chat') this.#introduction = 'none';
     const isNew = this.#requestId !== id;
     const isOurs = this.#pending !== null || !isNew;
     if (!isOurs) this.dismissProactivePrompt();

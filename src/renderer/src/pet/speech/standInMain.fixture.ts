@@ -41,7 +41,7 @@ export class StandInMain {
       this.sent.push(request);
       return this.#answer((): ChatSendResult => this.begin('desktop'));
     },
-    introduceConversation: () => this.#answer((): ChatSendResult => this.begin('desktop')),
+    introduceConversation: () => this.#answer((): ChatSendResult => this.begin('desktop', 'introduction')),
     cancelConversation: () => this.#answer(() => this.end('request-cancelled')),
     dismissProactivePrompt: async (id) => this.dismissed.push(id) > 0,
     nextTapReply: () => this.#answer(() => null),
@@ -64,11 +64,11 @@ export class StandInMain {
     this.listeners[name]?.(payload as never);
   }
 
-  begin(source: 'desktop' | 'wechat'): ChatSendResult {
+  begin(source: 'desktop' | 'wechat', kind: ActiveRequestSummary['kind'] = 'chat'): ChatSendResult {
     if (this.request || !this.available) return { ok: false, error: { code: 'CHAT_BUSY' } };
     this.#requests += 1;
     const id = `r${this.#requests}`;
-    this.request = { id, conversationId: 'c', kind: 'chat', source, phase: 'thinking', content: '' };
+    this.request = { id, conversationId: 'c', kind, source, phase: 'thinking', content: '' };
     this.#emit({ type: 'request-started', request: { ...this.request } });
     return { ok: true, requestId: id, conversationId: 'c' };
   }
