@@ -28,6 +28,7 @@ test('with its plugins switched off as a whole, the pet talks, plays and reminds
   await page.click('Done');
 
   await untilAtRest(page);
+  await until('the room for words to be given back', async () => (await stateOf(page)).windowLayout === 'compact');
   await reachFor(pet, page);
   await pet.hand.press('middle');
   await until('a game', async () => ((await stateOf(page)).longPressMode ?? 'idle') !== 'idle');

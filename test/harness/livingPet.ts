@@ -24,15 +24,18 @@ export const untilAtRest = (window: AppWindow) =>
 /** Puts the pointer on what shows of the pet, also when most of it is behind an edge, and answers where that is. */
 export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point> {
   return until('the pet to take the mouse', async () => {
-    const { x, y } = await window.bounds();
-    const shown = await window.evaluate<Point>(`(() => {
+    const { x, y, width, height } = await window.bounds();
+    const { size, ...shown } = await window.evaluate<Point & { size: number[] }>(`(() => {
       const { left, top, right, bottom } = document.querySelector('.pet-drag').getBoundingClientRect();
       const middle = (from, to, end) => Math.round((Math.max(from, 0) + Math.min(to, end)) / 2);
-      return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight) };
+      const size = [innerWidth, innerHeight];
+      return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight), size };
     })()`);
     const place = { x: x + shown.x, y: y + shown.y };
     // It may still be on its way behind the edge.
     await hand.move(place);
+    // A press gets lost while the window changes its size.
+    if (size[0] !== width || size[1] !== height) return false;
     return (await window.takesMouse()) && place;
   });
 }
