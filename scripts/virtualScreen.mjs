@@ -168,8 +168,7 @@ export class VirtualScreen {
     await writeFile(XAUTHORITY, authority(randomBytes(16)), { mode: 0o600 });
     const size = `${this.width}x${this.height}x24`;
     // On a busy machine a key is held for longer than it takes to repeat it.
-    const keyboard = ['-r'];
-    const server = ['-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp', ...keyboard];
+    const server = ['-r', '-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp'];
     const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
     this.environment.DISPLAY = `:${display.trim()}`;
     await this.#hideGrowingFrames();

@@ -8,9 +8,9 @@ import { makeTransparent } from './transparent.ts';
 /** The usual time until a compositor shows a change, and the steps in which a slow one gets more. */
 const usual = 25;
 const moment = 8;
-/** Not every compositor lets itself be watched. One that did gets all the time it needs. */
+/** Not every compositor lets itself be watched. Until one has shown that, it gets all the time it needs. */
 const moments = { unwatched: 4, watched: 60 };
-let patience = moments.unwatched;
+let isWatchable: boolean | undefined;
 /** As much as nobody can see. */
 const trace = 0.03;
 
@@ -59,14 +59,16 @@ export class StandIn {
   /** Settles when the picture is on the screen. */
   async whenSeen(): Promise<void> {
     await pause(usual);
-    for (let left = this.#before ? patience : moments.unwatched; left > 0; left--) {
+    const hasTime = this.#before && isWatchable !== false;
+    for (let left = hasTime ? moments.watched : moments.unwatched; left > 0; left--) {
       const now = colourAt(this.#corner);
       if (now?.some((part, index) => part !== this.#before?.[index])) {
-        patience = moments.watched;
+        isWatchable = true;
         return;
       }
       await pause(moment);
     }
+    if (hasTime) isWatchable ??= false;
   }
 
   moveBy(x: number, y: number): void {
