@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Point } from '../../src/shell/desktop.ts';
 import { until } from './until.ts';
@@ -8,6 +9,8 @@ const run = promisify(execFile);
 export type Button = 'left' | 'middle' | 'right';
 const buttons: Record<Button, string> = { left: '1', middle: '2', right: '3' };
 
+/** Sooner, a click counts as the second half of a double click. */
+const betweenClicksMs = 500;
 /** A hand that has more to do falls behind its time. */
 const stepMs = 20;
 
@@ -15,6 +18,7 @@ const stepMs = 20;
 export class Hand {
   readonly #environment: Record<string, string>;
   #at: Point = { x: 0, y: 0 };
+  #clickedAt = 0;
   readonly #made = new Set<string>();
 
   constructor(environment: Record<string, string>) {
@@ -66,8 +70,10 @@ export class Hand {
   }
 
   /** As short as a click is, also on a busy machine: a menu takes a longer one for a choice. */
-  click(button: Button = 'left'): Promise<void> {
-    return this.#do('mousedown', buttons[button], 'sleep', '0.03', 'mouseup', buttons[button]);
+  async click(button: Button = 'left'): Promise<void> {
+    await pause(Math.max(0, this.#clickedAt + betweenClicksMs - Date.now()));
+    await this.#do('mousedown', buttons[button], 'sleep', '0.03', 'mouseup', buttons[button]);
+    this.#clickedAt = Date.now();
   }
 
   /** Leaves a page the time to put something else under the pointer in between. */
