@@ -9,6 +9,7 @@
  */
 
 import type { Off } from '../shared/emitter.ts';
+import type { Point, Rectangle, Size } from '../shared/geometry.ts';
 import type { ConsoleLevel } from '../shared/pageMessages.ts';
 
 export interface Emits<Events extends Record<string, unknown[]>> {
@@ -20,17 +21,7 @@ export interface Preventable {
   preventDefault(): void;
 }
 
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-export interface Rectangle extends Point, Size {}
+export type { Point, Rectangle, Size };
 
 export interface Desktop {
   readonly app: App;

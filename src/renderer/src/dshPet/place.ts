@@ -1,4 +1,5 @@
 import { type Off, together } from '../../../shared/emitter.ts';
+import type { Point, Rectangle, Size } from '../../../shared/geometry.ts';
 import { parseJson } from '../../../shared/json.ts';
 import { Live } from '../kit/live.ts';
 import type { Memory } from './preferences.ts';
@@ -9,16 +10,6 @@ const dragFrom = 5;
 const smallestSize = { width: 278, height: 42 };
 /** With the pet. */
 const usualHeight = 154;
-
-export interface Point {
-  x: number;
-  y: number;
-}
-export interface Size {
-  width: number;
-  height: number;
-}
-type Box = Point & Size;
 
 export interface PlaceState {
   /** None: the corner where it always is. */
@@ -32,7 +23,7 @@ export interface PlaceGiven {
   memory: Memory;
   page: () => Size;
   /** None while it cannot be measured. */
-  measure: () => Box | undefined;
+  measure: () => Rectangle | undefined;
   /** Tells when the page or the overlay has another size. */
   onResize: (listener: () => void) => Off;
   /** Tells when another tab has stored something under a key, or all is gone. */
@@ -45,7 +36,7 @@ function readPosition(memory: Memory): Point | null {
 }
 
 /** Where a panel of this size finds room beside the overlay. */
-export function placePanel(overlay: Box, page: Size, panel: Size): PlaceState['panel'] {
+export function placePanel(overlay: Rectangle, page: Size, panel: Size): PlaceState['panel'] {
   const above = overlay.y - margin;
   const below = page.height - overlay.y - overlay.height - margin;
   const side = panel.height <= above || above >= below ? 'above' : 'below';

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
+import type { Size } from '../../../../shared/geometry.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import { getCharacterResources, resolveBundledAssetUrl } from '../../kit/characterResources.ts';
 import { useReducedMotion } from '../../kit/reducedMotion.ts';
@@ -7,7 +8,6 @@ import type { SceneProps } from '../sceneProps.ts';
 import { useWindowSize } from '../useWindowSize.ts';
 import { type FlightEffect, footballScene, type Mark, sampleFootballScene } from './director.ts';
 import { compileFootballPerformance, type FootballActor, performanceMs } from './performance.ts';
-import type { Size } from './places.ts';
 import { type FootballRole, playersScale } from './players.ts';
 
 const texts = {

@@ -1,4 +1,5 @@
 import { lerp } from '../../../../shared/curves.ts';
+import type { Point, Size } from '../../../../shared/geometry.ts';
 import {
   type FootballActor,
   type FootballEvent,
@@ -10,7 +11,6 @@ import {
   sampleFootballPerformance,
   type Wall,
 } from './performance.ts';
-import type { Point, Size } from './places.ts';
 import { buildFootballRole, type FootballRole, type FootballScene, playersScale } from './players.ts';
 
 interface DirectorState {

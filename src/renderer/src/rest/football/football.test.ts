@@ -1,8 +1,8 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import type { Point } from '../../../../shared/geometry.ts';
 import { directFootballScene, footballScene, sampleFootballScene } from './director.ts';
 import { compileFootballPerformance, sampleFootballPerformance } from './performance.ts';
-import type { Point } from './places.ts';
 
 const compile = (width: number, height: number) => footballScene(compileFootballPerformance({ width, height }));
 

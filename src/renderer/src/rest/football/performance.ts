@@ -3,7 +3,7 @@
  * between the edges of the screen, and three kicks that are timed so that somebody stands where it comes down.
  */
 
-import type { Point, Size } from './places.ts';
+import type { Point, Size } from '../../../../shared/geometry.ts';
 
 export const performanceMs = 18_000;
 const stepMs = 1000 / 240;

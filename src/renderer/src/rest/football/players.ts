@@ -1,6 +1,6 @@
-import { clampShare, easeOutCubic, lerp, smoothstep } from '../../../../shared/curves.ts';
+import { clampShare, easeOutCubic as easeOut, lerp, smoothstep } from '../../../../shared/curves.ts';
+import type { Point, Size } from '../../../../shared/geometry.ts';
 import type { FootballActor, FootballPerformance, FootballTouch, KickId } from './performance.ts';
-import type { Point, Size } from './places.ts';
 
 type FootballAction =
   | 'observe'
@@ -92,34 +92,16 @@ const timelines: Record<FootballActor, (scene: FootballScene) => Move[]> = {
       { until: 700, action: 'observe', ...right, from: home },
       { until: 1700, action: 'approach', ...right, from: home, to: before, inAir: true, turn: [-2, -2] },
       { until: 2200, action: 'windup', ...right, from: before, turn: [0, -7] },
-      {
-        until: 2400,
-        action: 'contact',
-        ...right,
-        from: before,
-        to: first,
-        inAir: true,
-        turn: [-7, 9],
-        way: easeOutCubic,
-      },
-      { until: 2820, action: 'recover', ...right, from: first, turn: [9, 0], way: easeOutCubic },
+      { until: 2400, action: 'contact', ...right, from: before, to: first, inAir: true, turn: [-7, 9], way: easeOut },
+      { until: 2820, action: 'recover', ...right, from: first, turn: [9, 0], way: easeOut },
       { until: 3900, action: 'approach', ...left, from: first, to: rest, inAir: true, turn: [2, 2] },
       { until: 10_500, action: 'observe', ...right, from: rest },
       { until: 11_500, action: 'receive', ...right, from: rest, to: far, inAir: true, arc: 0.018, turn: [-2, -2] },
       { until: 12_500, action: 'receive', ...left, from: far, turn: [2, 2] },
       { until: 13_600, action: 'receive', ...left, from: far, to: ready, inAir: true, arc: 0.014, turn: [2, 2] },
       { until: 13_800, action: 'windup', ...right, from: ready, turn: [-4, -8] },
-      {
-        until: 14_000,
-        action: 'contact',
-        ...right,
-        from: ready,
-        to: second,
-        inAir: true,
-        turn: [-8, 8],
-        way: easeOutCubic,
-      },
-      { until: 14_500, action: 'recover', ...right, from: second, turn: [8, 0], way: easeOutCubic },
+      { until: 14_000, action: 'contact', ...right, from: ready, to: second, inAir: true, turn: [-8, 8], way: easeOut },
+      { until: 14_500, action: 'recover', ...right, from: second, turn: [8, 0], way: easeOut },
       { until: 15_600, action: 'approach', ...left, from: second, to: rest, inAir: true, arc: 0.018, turn: [2, 2] },
       { until: Number.POSITIVE_INFINITY, action: 'observe', ...right, from: rest },
     ];
@@ -138,17 +120,8 @@ const timelines: Record<FootballActor, (scene: FootballScene) => Move[]> = {
       { until: 4100, action: 'dodge-settle', ...left, from: aside, inAir: true, turn: [-4, 0] },
       { until: 4850, action: 'approach', ...left, from: aside, to: before, inAir: true, turn: [2, 2] },
       { until: 5250, action: 'windup', ...left, from: before, turn: [0, 5] },
-      {
-        until: 5450,
-        action: 'contact',
-        ...left,
-        from: before,
-        to: kick,
-        inAir: true,
-        turn: [5, -6],
-        way: easeOutCubic,
-      },
-      { until: 6000, action: 'recover', ...left, from: kick, turn: [-6, 0], way: easeOutCubic },
+      { until: 5450, action: 'contact', ...left, from: before, to: kick, inAir: true, turn: [5, -6], way: easeOut },
+      { until: 6000, action: 'recover', ...left, from: kick, turn: [-6, 0], way: easeOut },
       { until: 7000, action: 'approach', ...left, from: kick, to: rest, inAir: true, turn: [-2, -2] },
       { until: Number.POSITIVE_INFINITY, action: 'observe', ...left, from: rest },
     ];

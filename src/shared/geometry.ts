@@ -7,3 +7,5 @@ export interface Size {
   width: number;
   height: number;
 }
+
+export interface Rectangle extends Point, Size {}
