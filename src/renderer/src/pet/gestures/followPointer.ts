@@ -21,9 +21,7 @@ export function followPointer(pet: PetInteractions): Off {
   const attention = new AbortController();
   const { signal } = attention;
   addEventListener('pointermove', (event) => pet.move(sampleOf(event), event.buttons, wayOf(event)), { signal });
-  addEventListener('pointerup', ({ pointerId }) => pet.release(pointerId), {
-    signal,
-  });
+  addEventListener('pointerup', ({ pointerId }) => pet.release(pointerId), { signal });
   addEventListener('pointercancel', ({ pointerId }) => pet.losePointer(pointerId, 'pointer-cancel'), { signal });
   addEventListener('pointerdown', (event) => isOnCharacter(event) || pet.forgetTap(), { signal, capture: true });
   const interrupt = (reason: 'blur' | 'hidden' | 'pointer-cancel') => {
