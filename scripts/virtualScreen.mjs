@@ -7,6 +7,7 @@ import { execFile, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync, openSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -30,10 +31,12 @@ const busConfiguration = `<!DOCTYPE busconfig PUBLIC "-//freedesktop//DTD D-Bus 
 </busconfig>
 `;
 
+const cookieName = 'MIT-MAGIC-COOKIE-1';
+
 /** An X authority file whose one cookie opens every display. @param {Buffer} cookie */
 function authority(cookie) {
   const field = (/** @type {string | Buffer} */ data) => [Buffer.from([0, data.length]), Buffer.from(data)];
-  return Buffer.concat([Buffer.from([255, 255]), ...['', '', 'MIT-MAGIC-COOKIE-1', cookie].flatMap(field)]);
+  return Buffer.concat([Buffer.from([255, 255]), ...['', '', cookieName, cookie].flatMap(field)]);
 }
 
 /**
@@ -61,6 +64,7 @@ export class VirtualScreen {
   /** @type {{ program: import('node:child_process').ChildProcess, ended: Promise<unknown> }[]} */
   #running = [];
   #options;
+  #cookie = randomBytes(16);
   /** @type {NodeJS.Timeout | undefined} */
   #painter;
 
@@ -125,14 +129,14 @@ export class VirtualScreen {
     await set('--output', 'screen', '--mode', name);
   }
 
-  /** The picture as the server keeps it: for who only wants to know whether something has changed. */
+  /** The picture as the server keeps it, perhaps half painted: for who only wants to know whether something has changed. */
   frame() {
     return readFile(join(this.runtime, 'Xvfb_screen0'));
   }
 
   /** What the screen shows now. */
   async look() {
-    const file = await this.frame();
+    const file = await this.#whilePaintingRests(() => this.frame());
     // A header, whose first number is its length, a colour table, then rows.
     const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
     const pixels = new Uint8Array(this.width * this.height * 3);
@@ -143,6 +147,27 @@ export class VirtualScreen {
       pixels[to + 2] = colour;
     }
     return { width: this.width, height: this.height, pixels };
+  }
+
+  /**
+   * Asks the X server to listen to nobody else meanwhile. The picture is never half painted then.
+   * @template T @param {() => Promise<T>} action
+   */
+  async #whilePaintingRests(action) {
+    const hello = Buffer.from([0x6c, 0, 11, 0, 0, 0, cookieName.length, 0, this.#cookie.length, 0, 0, 0]);
+    const name = Buffer.from(`${cookieName}\0\0`);
+    // GrabServer, and GetInputFocus, which is answered as soon as the server is ours.
+    const requests = Buffer.from([36, 0, 1, 0, 43, 0, 1, 0]);
+    const client = connect(`/tmp/.X11-unix/X${this.environment.DISPLAY.slice(1)}`);
+    client.write(Buffer.concat([hello, name, this.#cookie, requests]));
+    let heard = Buffer.alloc(0);
+    // The server is free again when the loop is left, which closes the connection.
+    for await (const part of client) {
+      heard = Buffer.concat([heard, part]);
+      const welcome = heard.length < 8 ? Infinity : 8 + heard.readUInt16LE(6) * 4;
+      if (heard.length >= welcome + 32) return await action();
+    }
+    throw new Error('The X server did not let us in');
   }
 
   /** Writes what the screen shows as a PNG picture. @param {string} path */
@@ -165,7 +190,7 @@ export class VirtualScreen {
 
   async #startDesktop() {
     const { XAUTHORITY } = this.environment;
-    await writeFile(XAUTHORITY, authority(randomBytes(16)), { mode: 0o600 });
+    await writeFile(XAUTHORITY, authority(this.#cookie), { mode: 0o600 });
     const size = `${this.width}x${this.height}x24`;
     // On a busy machine a key is held for longer than it takes to repeat it.
     const server = ['-r', '-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp'];
