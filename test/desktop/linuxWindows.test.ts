@@ -66,7 +66,10 @@ test('what a window shows stands still while the window grows and shrinks around
     await sleep(400);
   }
   // There and back before anybody can look.
-  for (const each of [bounds, small]) window.setBounds(each);
+  for (const each of [bounds, small]) {
+    window.setBounds(each);
+    window.page.send('window stands at', each.x, each.y);
+  }
   await sleep(400);
   watching = false;
   await watch;

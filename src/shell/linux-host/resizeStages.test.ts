@@ -82,6 +82,20 @@ test('a window is covered before it is clear, and the page hears what belongs to
   expect(window).toMatchObject({ at: large, isCovered: false, isClear: false });
 });
 
+test('a window on its way back stays clear until it has been where it was sent first', () => {
+  const window = new SlowWindow();
+  window.to(large);
+  window.goOn();
+  // The page is still small, and would take the way back for done.
+  window.to(small);
+  window.tellPage();
+  expect(window).toMatchObject({ at: large, isClear: true, heard: [] });
+  window.goOn();
+  expect(window).toMatchObject({ at: small, isClear: true, heard: [0] });
+  window.goOn();
+  expect(window).toMatchObject({ at: small, isClear: false });
+});
+
 test('whatever is wanted on the way, the window ends where it was last wanted and the page has heard all in order', () => {
   const bounds = fc.record({
     x: fc.constantFrom(0, 50),

@@ -43,7 +43,6 @@ export class ResizeStages {
     this.#wanted = bounds;
     if (sameSize(before, bounds)) this.#moveBy(bounds.x - before.x, bounds.y - before.y);
     else if (this.#stage === 'resting') this.#cover();
-    else if (this.#stage === 'drawing') this.#draw();
     else if (sameSize(this.#placed, bounds)) this.#moveBy(bounds.x - this.#placed.x, bounds.y - this.#placed.y);
   }
 
@@ -73,8 +72,11 @@ export class ResizeStages {
   }
 
   /** Without a size: the page has had its time. */
-  drawn(size: Size = this.#wanted): void {
-    if (this.#stage === 'drawing' && sameSize(size, this.#wanted)) this.#uncover();
+  drawn(size: Size = this.#placed): void {
+    if (this.#stage !== 'drawing' || !sameSize(size, this.#placed)) return;
+    // Sent back any sooner, the window might still have its old size: the page would have drawn itself before it ever grew.
+    if (sameSize(this.#placed, this.#wanted)) this.#uncover();
+    else this.#draw();
   }
 
   uncovered(): void {

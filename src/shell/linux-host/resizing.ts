@@ -43,10 +43,10 @@ export class Resizing {
     this.#pictured = needs.bounds;
     this.#stages = new ResizeStages(needs.bounds, {
       place: needs.place,
-      askPage: needs.askPage,
+      askPage: (size) => this.#draw(size),
       cover: (from, to) => this.#cover(from, to),
       moveCover: (x, y) => this.#standIn?.moveBy(x, y),
-      clear: () => this.#clear(),
+      clear: () => this.#page.hide(),
       uncover: () => this.#uncover(),
       cancel: () => {
         this.stop();
@@ -100,8 +100,9 @@ export class Resizing {
     this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
   }
 
-  #clear(): void {
-    this.#page.hide();
+  #draw(size: Size): void {
+    this.#round++;
+    this.#askPage(size);
     this.#after(pause(patience), () => this.#stages.drawn());
   }
 
