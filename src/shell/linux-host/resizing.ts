@@ -109,9 +109,9 @@ export class Resizing {
   #uncover(): void {
     const shown = Promise.race([this.#page.show(), pause(patience)]).then(() => pause(seen));
     this.#after(shown, () => {
-      this.#standIn?.destroy();
+      const gone = this.#standIn?.leave();
       this.#standIn = undefined;
-      this.#stages.uncovered();
+      this.#after(gone, () => this.#stages.uncovered());
     });
   }
 

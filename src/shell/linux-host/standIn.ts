@@ -9,7 +9,7 @@ import { makeTransparent } from './transparent.ts';
 const usual = 25;
 const moment = 8;
 /** Not every compositor lets itself be watched. Until one has shown that, it gets all the time it needs. */
-const moments = { unwatched: 4, watched: 60 };
+const moments = { unwatched: 4, watched: 60, leaving: 25 };
 let isWatchable: boolean | undefined;
 /** As much as nobody can see. */
 const trace = 0.03;
@@ -18,6 +18,15 @@ const trace = 0.03;
 function colourAt({ x, y }: Point): number[] | undefined {
   const pixel = Gdk.pixbuf_get_from_window(Gdk.get_default_root_window(), x, y, 1, 1);
   return pixel ? [...pixel.get_pixels()].slice(0, 3) : undefined;
+}
+
+/** Whether the screen shows another colour there within so many moments. */
+async function changes(place: Point, before: number[] | undefined, patience: number): Promise<boolean> {
+  for (let left = patience; left > 0; left--) {
+    if (colourAt(place)?.some((part, index) => part !== before?.[index])) return true;
+    await pause(moment);
+  }
+  return false;
 }
 
 /** A picture of a part of a window, shown where that part is. The mouse does not notice it. */
@@ -60,21 +69,23 @@ export class StandIn {
   async whenSeen(): Promise<void> {
     await pause(usual);
     const hasTime = this.#before && isWatchable !== false;
-    for (let left = hasTime ? moments.watched : moments.unwatched; left > 0; left--) {
-      const now = colourAt(this.#corner);
-      if (now?.some((part, index) => part !== this.#before?.[index])) {
-        isWatchable = true;
-        return;
-      }
-      await pause(moment);
-    }
-    if (hasTime) isWatchable ??= false;
+    const isSeen = await changes(this.#corner, this.#before, hasTime ? moments.watched : moments.unwatched);
+    if (isSeen) isWatchable = true;
+    else if (hasTime) isWatchable ??= false;
   }
 
   moveBy(x: number, y: number): void {
     this.#x += x;
     this.#y += y;
     this.#popup.move(this.#x, this.#y);
+  }
+
+  /** Settles when the picture has left the screen: the end of its trace would be taken for the beginning of the next. */
+  async leave(): Promise<void> {
+    const corner = { x: this.#x, y: this.#y };
+    const last = colourAt(corner);
+    this.destroy();
+    if (isWatchable) await changes(corner, last, moments.leaving);
   }
 
   destroy(): void {
