@@ -58,23 +58,17 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     new MutationObserver(count).observe(document.body, { subtree: true, attributes: true, childList: true });
   })()`);
   const { y: top, height: rows } = await window.bounds();
-  const row = 4 * pet.screen.width * scale;
+  const row = 3 * pet.screen.width * scale;
   const pictures = new Set<string>();
   let moves = 0;
   let calmSeconds = 0;
   const hasMovedAlone = async () => {
     await window.evaluate('void (window.changes = 0)');
     const seen = new Set<string>();
-    let last = '';
-    let looks = 0;
     for (const end = Date.now() + 1000; Date.now() < end; await sleep(15)) {
-      const frame = await pet.screen.frame();
-      const around = frame.subarray(row * top, row * (top + rows + 1));
-      const picture = createHash('sha1').update(around).digest('hex');
-      looks = picture === last ? looks + 1 : 1;
-      last = picture;
-      // The screen may be read while it is being drawn, which takes its time on a busy machine.
-      if (looks === 3) seen.add(picture);
+      const { pixels } = await pet.screen.look();
+      const around = pixels.subarray(row * top, row * (top + rows));
+      seen.add(createHash('sha1').update(around).digest('hex'));
     }
     const isCalm = await window.evaluate(`document.querySelector('.original-pet').dataset.behavior === 'calm'`);
     calmSeconds = isCalm ? calmSeconds + 1 : 0;
