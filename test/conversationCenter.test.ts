@@ -197,5 +197,6 @@ test('whoever reads old words stays at them, whatever comes before or after', as
   expect(await place()).toBe(before);
   await center.click('Load earlier messages');
   await show('Word 1.');
-  expect(await place()).toBe(before);
+  // Lines of a broken height move by a part of a pixel, since pages scroll by whole ones.
+  expect(Math.abs((await place()) - before)).toBeLessThan(1);
 });

@@ -91,8 +91,8 @@ test.each([1, 2])('a quiet pet moves without its page, and looks the same (%i pi
     const wasStirring = await stirs();
     const { pixels } = await pet.screen.look();
     const across = pixels.subarray(3 * start, 3 * (start + scale * Math.round(width)));
-    // Where the screen is grey there is no pet.
-    expect(across.some((part) => part !== 0x80)).toBe(true);
+    // Where the screen looks like its corner there is no pet.
+    expect(across.some((part, index) => part !== pixels[index % 3])).toBe(true);
     if (wasStirring && (await stirs())) poses.add(createHash('sha1').update(across).digest('hex'));
     return poses.size > 3;
   };

@@ -67,7 +67,8 @@ test('a pet that is hidden while it speaks or plays comes back where it stood', 
   const isSeen = async () => {
     const { width, pixels } = await pet.screen.look();
     const middle = 3 * ((home.y + 110) * width + home.x + 160);
-    return !pixels.subarray(middle, middle + 3).every((colour) => colour === 0x80);
+    // Nothing but the empty screen is in its corner.
+    return pixels.subarray(middle, middle + 3).some((part, index) => part !== pixels[index]);
   };
   for (const [begin, end] of [
     ['api.setPetWindowExpanded(true)', 'api.setPetWindowExpanded(false)'],

@@ -56,10 +56,18 @@ export class ClearPage {
     view.set_background_color(clear);
     view.connect('draw', (_, context: cairo.Context) => {
       const [, place] = Gdk.cairo_get_clip_rectangle(context);
+      this.#drawUnseen();
       this.#paint(context);
       this.#change(place);
       return true;
     });
+  }
+
+  /** Since version 2.54 WebKit renders nothing more until its own drawing of the last change has run. */
+  #drawUnseen(): void {
+    const context = new cairo.Context(new cairo.ImageSurface(cairo.Format.A8, 1, 1));
+    this.#view.vfunc_draw(context);
+    context.$dispose();
   }
 
   /** Where something is to be seen, of the page or over it. */
