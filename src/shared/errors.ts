@@ -82,6 +82,9 @@ export interface AppErrorPayload {
   detail?: string;
 }
 
+/** Nobody reads more of it, and a certificate names thousands of hosts. */
+const maxDetailChars = 600;
+
 export class AppError extends Error {
   override readonly name = 'AppError';
   readonly code: AppErrorCode;
@@ -92,7 +95,7 @@ export class AppError extends Error {
     super(code);
     this.code = code;
     if (params) this.params = params;
-    if (detail !== undefined) this.detail = detail;
+    if (detail !== undefined) this.detail = detail.slice(0, maxDetailChars);
   }
 
   get payload(): AppErrorPayload {
@@ -106,5 +109,5 @@ export class AppError extends Error {
 
 export function toErrorPayload(value: unknown): AppErrorPayload {
   if (value instanceof AppError) return value.payload;
-  return { code: 'CHAT_FAILED', detail: value instanceof Error ? value.message : String(value) };
+  return new AppError('CHAT_FAILED', undefined, value instanceof Error ? value.message : String(value)).payload;
 }

@@ -58,12 +58,12 @@ export async function postToProvider(
   }
 }
 
-/** The client's own message says only that it failed; the reason lies behind it. */
+/** The client's own message says only that it failed; the reason lies behind it, or just its code when it has several. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  return error.cause instanceof Error && error.cause.message
-    ? `${error.message}: ${error.cause.message}`
-    : error.message;
+  const { message = '', code = '' } = (error.cause ?? {}) as Partial<NodeJS.ErrnoException>;
+  const reason = message || code;
+  return reason ? `${error.message}: ${reason}` : error.message;
 }
 
 /** `body` is what the provider answered, without the key. */
@@ -76,8 +76,27 @@ export function mapHttpStatusError(status: number, body: string): AppErrorPayloa
   return { code: status >= 500 ? 'HTTP_SERVER_ERROR' : 'HTTP_ERROR', params: { status }, ...detail };
 }
 
+const maxAnswerBytes = 64 * 1024;
+
+/** As much of a short answer as anybody needs; whatever stands at the address may send without an end. Empty when it breaks off. */
+export async function readAnswer({ body }: Response): Promise<string> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  try {
+    for await (const piece of body ?? []) {
+      pieces.push(piece);
+      length += piece.length;
+      // Leaving the loop ends the answer.
+      if (length >= maxAnswerBytes) break;
+    }
+  } catch {
+    return '';
+  }
+  return new TextDecoder().decode(Buffer.concat(pieces).subarray(0, maxAnswerBytes));
+}
+
 export async function readHttpError(response: Response, apiKey: string): Promise<AppError> {
-  const body = await response.text().catch(() => '');
+  const body = await readAnswer(response);
   const { code, params, detail } = mapHttpStatusError(response.status, redactProviderSecret(body, apiKey));
   return new AppError(code, params, detail);
 }

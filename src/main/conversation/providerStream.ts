@@ -35,7 +35,6 @@ export type RequireThinkingControlFields = (request: {
 
 const defaultTemperature = 0.7;
 const defaultMaxTokens = 1024;
-const maxErrorTextChars = 600;
 
 export function createStreamChat(
   requireThinkingControlFields: RequireThinkingControlFields,
@@ -115,5 +114,5 @@ function readPayload(data: string, apiKey: string): Record<string, unknown> | un
 /** What the provider says went wrong. */
 function providerStreamError({ error }: Record<string, unknown>, apiKey: string): string | undefined {
   const message = typeof error === 'string' ? error : asRecord(error)?.message;
-  return typeof message === 'string' ? redactProviderSecret(message, apiKey).slice(0, maxErrorTextChars) : undefined;
+  return typeof message === 'string' ? redactProviderSecret(message, apiKey) : undefined;
 }

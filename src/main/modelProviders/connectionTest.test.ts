@@ -91,13 +91,31 @@ test('what cannot be sent is refused before anything leaves the machine', async 
   expect(provider.requests).toHaveLength(before);
 });
 
-test('a key stays out of the errors of the network', async () => {
-  const answer = await testProviderConnection(openai, {
-    async fetch() {
-      throw new TypeError('fetch failed', { cause: new Error(`No road for ${apiKey}`) });
+test.each<[string, object, string]>([
+  ['a reason without the key', new Error(`No road for ${apiKey}`), 'No road for ***'],
+  ['the code of several reasons', Object.assign(new AggregateError([]), { code: 'ECONNREFUSED' }), 'ECONNREFUSED'],
+  ['the beginning of a long one', new Error('host '.repeat(900)), 'host '.repeat(900)],
+])('when the network fails, the user hears %s', async (_name, cause, reason) => {
+  const fetch = () => Promise.reject(new TypeError('fetch failed', { cause }));
+  const detail = `fetch failed: ${reason}`.slice(0, 600);
+  expect(await testProviderConnection(openai, { fetch })).toEqual({
+    ok: false,
+    error: { code: 'CONNECT_FAILED', detail },
+  });
+});
+
+test.each([200, 500])('an answer without an end is soon left, with status %i', async (status) => {
+  let pieces = 0;
+  const body = new ReadableStream({
+    pull(stream) {
+      pieces += 1;
+      if (pieces > 1000) stream.close();
+      else stream.enqueue(Buffer.alloc(16_384, '.'));
     },
   });
-  expect(answer).toEqual({ ok: false, error: { code: 'CONNECT_FAILED', detail: 'fetch failed: No road for ***' } });
+  const answer = await testProviderConnection(openai, { fetch: async () => new Response(body, { status }) });
+  expect(answer.ok).toBe(false);
+  expect(pieces).toBeLessThan(10);
 });
 
 test('after 20 seconds without a whole answer it is a time-out', async () => {

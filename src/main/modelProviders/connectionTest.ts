@@ -1,8 +1,14 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { ProviderTestResult } from '../../shared/config.ts';
-import { AppError } from '../../shared/errors.ts';
+import { AppError, toErrorPayload } from '../../shared/errors.ts';
 import { asRecord, parseJson } from '../../shared/json.ts';
-import { assertSafeBaseUrl, type ProviderAccess, postToProvider, readHttpError } from '../base/providerRequest.ts';
+import {
+  assertSafeBaseUrl,
+  type ProviderAccess,
+  postToProvider,
+  readAnswer,
+  readHttpError,
+} from '../base/providerRequest.ts';
 import { requireThinkingControlFields } from './thinkingControl.ts';
 
 const timeLimitMs = 20_000;
@@ -25,8 +31,7 @@ export async function testProviderConnection(
   } catch (error) {
     if (limit.signal.aborted) return { ok: false, error: { code: 'CONNECT_TIMEOUT' } };
     if (error instanceof AppError) return { ok: false, error: error.payload };
-    const detail = error instanceof Error ? error.message : String(error);
-    return { ok: false, error: { code: 'CONNECT_FAILED', detail } };
+    return { ok: false, error: { ...toErrorPayload(error), code: 'CONNECT_FAILED' } };
   } finally {
     stop();
   }
@@ -40,7 +45,7 @@ async function ping(input: ProviderTestInput, signal: AbortSignal, fetch: typeof
   const body = isAnthropic ? question : { ...question, stream: false, ...thinkingControl };
   const response = await postToProvider(input, body, signal, fetch);
   if (!response.ok) throw await readHttpError(response, input.apiKey);
-  const answer = parseJson(await response.text().catch(() => ''));
+  const answer = parseJson(await readAnswer(response));
   if (answer === undefined) throw new AppError('INVALID_API_RESPONSE');
   if (!Array.isArray(asRecord(answer)?.[isAnthropic ? 'content' : 'choices'])) {
     throw new AppError('INVALID_API_STRUCTURE');

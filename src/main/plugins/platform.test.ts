@@ -114,13 +114,19 @@ test('callers reach a feature while its plugin is on and it runs, and go on list
   const event: ConversationEvent = { type: 'history-changed', revision: 1 };
   news.emit('event', event);
   news.emit('event', { type: 'request-chunk', revision: 2, requestId: id, delta: '' });
+  // A page waits for the end of its request, whatever else there is to say about it.
+  const error = { code: 'CHAT_FAILED' } as const;
+  const end = { revision: 3, requestId: id, conversationId: id, kind: 'chat', content: '' } as const;
+  news.emit('event', { type: 'request-failed', ...end, error: { ...error, detail: 'x'.repeat(5000) } });
   await host.deactivate(chatPlugin);
   expect(feature.isRunning).toBe(false);
   news.emit('event', event);
   await host.activate(chatPlugin);
-  news.emit('event', { ...event, revision: 3 });
-  expect(heard).toEqual([true, event, false, true, { ...event, revision: 3 }]);
-  expect(failures).toMatchObject([['plugins.newsRefused', expect.anything(), { operation: 'subscribe' }]]);
+  news.emit('event', { ...event, revision: 4 });
+  const failed = { type: 'request-failed', ...end, error };
+  expect(heard).toEqual([true, event, failed, false, true, { ...event, revision: 4 }]);
+  const refusal = ['plugins.newsRefused', expect.anything(), { operation: 'subscribe' }];
+  expect(failures).toMatchObject([refusal, refusal]);
 });
 
 test('a feature that waits for its user keeps no plugin waiting, and is reached once it runs', async () => {

@@ -1,3 +1,4 @@
+import type { z } from 'zod';
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 import { type PluginFeatureName, pluginOf } from '../../ports/families.ts';
 import type { Answering } from '../../ports/handles.ts';
@@ -49,10 +50,23 @@ export class FeatureBridge<Name extends PluginFeatureName> implements Answering<
     return this.#slot.attach({ ...provider, ...this.#always });
   }
 
-  /** Throws when it is nothing that the listeners may hear. */
+  /** Throws when the listeners may not hear all of it. Then they hear the rest: a page may be waiting for it. */
   publish(operation: string, news: unknown): void {
-    this.#news.emit(operation, this.#rows[operation]?.hears?.parse(news));
+    const { hears } = this.#rows[operation]!;
+    const { data, error } = hears!.safeParse(news);
+    const told = error ? hears!.safeParse(withoutRefused(news, error)).data : data;
+    if (told !== undefined) this.#news.emit(operation, told);
+    if (error) throw error;
   }
+}
+
+function withoutRefused(news: unknown, { issues }: z.ZodError): unknown {
+  const rest = structuredClone(news);
+  for (const { path } of issues) {
+    const holder = path.slice(0, -1).reduce((part, name) => Reflect.get(part as object, name), rest);
+    if (path.length > 0) Reflect.deleteProperty(holder as object, path.at(-1)!);
+  }
+  return rest;
 }
 
 export type FeatureBridges = { readonly [Name in PluginFeatureName]?: FeatureBridge<Name> };
