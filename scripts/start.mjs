@@ -46,7 +46,7 @@ function startPet(environment) {
     say('This was written from documentation: nobody has seen it on macOS or Windows. "npm run trial" looks with you.');
   }
   const pet = spawn('node', [...petProgram, ...petArguments], { env: environment, stdio: 'inherit' });
-  say('Here comes the pet. Ctrl+C sends it home.');
+  say('Calling the pet. Ctrl+C sends it home.');
   // Whoever ends us ends it, and it takes its time to put everything away.
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => pet.kill(signal));

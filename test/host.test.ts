@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { startVirtualScreen } from '../scripts/virtualScreen.mjs';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
@@ -38,15 +39,27 @@ test('a second launch brings the hidden pet forward and ends; after an update it
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to hide', async () => !(await page.report()).visible);
   const program = join(import.meta.dirname, '../out/main/index.js');
-  const launch = () => spawn('node', [program], { env: pet.screen.environment, stdio: 'ignore' });
-  expect(await once(launch(), 'exit')).toEqual([0, null]);
+  const launch = () => {
+    const child = spawn('node', [program], { env: pet.screen.environment });
+    onTestFinished(() => void child.kill('SIGKILL'));
+    return child;
+  };
+  const second = launch();
+  expect(await text(second.stdout)).toBe('· The pet is already here.\n');
+  expect(second.exitCode ?? (await once(second, 'exit'))[0]).toBe(0);
   await until('the pet to come forward', async () => (await page.report()).visible);
   const entry = await readFile(join(pet.screen.home, '.config/autostart/vantrel-pal.desktop'), 'utf8');
   expect(entry).toBe(loginItem(`"${process.execPath}" "${program}"`));
 
+  process.kill(pet.pid, 'SIGSTOP');
+  const third = launch();
+  await once(third.stderr, 'data').then(([complaint]) => expect(`${complaint}`).toContain('does not answer'));
+  third.kill('SIGINT');
+  expect(await once(third, 'exit')).toEqual([0, null]);
+  process.kill(pet.pid, 'SIGCONT');
+
   await utimes(program, new Date(), new Date());
   const updated = launch();
-  onTestFinished(() => void updated.kill('SIGKILL'));
   expect(await pet.ended()).toBe(0);
   await until('the new pet', () => pet.hand.countWindows('vantrel-pal').then(Boolean, () => false));
   expect(updated.exitCode).toBeNull();

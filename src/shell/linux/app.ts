@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
 import type { App, AppEvents, FolderName } from '../desktop.ts';
-import { takeInstanceLock } from './instanceLock.ts';
+import { InstanceLock } from './instanceLock.ts';
 import { LoginItem } from './loginItem.ts';
 import { systemTimeZone } from './timeZone.ts';
 import { userFolders } from './userFolders.ts';
@@ -28,8 +28,8 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly #loginItem: LoginItem;
   readonly #builtAt = buildTime();
   #isQuitting = false;
-  /** A second launch ends only when the first one knows of it, and takes its place when that ends. */
-  #mayTakeOver = Promise.resolve(false);
+  /** Of a second launch: whether the first one has ended, so that this one takes its place. */
+  #outlivesOther: Promise<boolean> | undefined;
 
   constructor(options: LinuxAppOptions) {
     super();
@@ -81,9 +81,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   requestSingleInstanceLock(): boolean {
-    const { isOurs, isFree } = takeInstanceLock(this.getPath('userData'), () => this.#otherCalled());
-    this.#mayTakeOver = isFree;
+    const lock = new InstanceLock(this.getPath('userData'));
+    const isOurs = lock.take(() => this.#otherCalled());
     if (isOurs) this.#loginItem.renew();
+    else this.#outlivesOther = lock.outlive();
     return isOurs;
   }
 
@@ -108,10 +109,14 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     this.emit('before-quit', { preventDefault: () => (held = true) });
     if (held) return;
     this.emit('will-quit');
-    void this.#mayTakeOver.then((mayTakeOver) => {
-      if (mayTakeOver && this.#askedAt === undefined) this.#startAgain();
-      this.exit(Number(process.exitCode ?? 0));
-    });
+    void this.#leave();
+  }
+
+  async #leave(): Promise<void> {
+    const outlivesOther = await this.#outlivesOther;
+    if (outlivesOther) this.#startAgain();
+    if (outlivesOther === false) console.log('· The pet is already here.');
+    this.exit(Number(process.exitCode ?? 0));
   }
 
   /** This process becomes a new one, which asks for the lock anew. */
@@ -135,6 +140,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     const now = performance.now();
     this.#askedAt ??= now;
     if (now - this.#askedAt > 1000) this.exit(1);
+    if (this.#outlivesOther !== undefined) this.exit(0);
     this.quit();
   }
 }
