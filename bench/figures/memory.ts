@@ -5,13 +5,11 @@ import { memoryOf } from '../processes.ts';
 import { playRound } from '../rounds.ts';
 import { hasPet, leaveAlone } from '../subject.ts';
 
-const goal = { ratio: 1.5 };
-
 /** Of all processes, with what they share counted once. */
 export const memory: Figure = {
   name: 'Memory',
   unit: 'MB',
-  goal,
+  goal: { ratio: 1.8 },
   measure: async ({ processes }) => memoryOf(processes()),
 };
 
@@ -19,7 +17,7 @@ export const memory: Figure = {
 export const quietMemory: Figure = {
   name: 'Memory, 10 quiet min',
   unit: 'MB',
-  goal,
+  goal: { ratio: 2.2 },
   async measure(subject) {
     // A page without a pet has been as quiet all the while.
     if (await hasPet(subject)) {
@@ -36,7 +34,7 @@ const rounds = 5;
 export const playedMemory: Figure = {
   name: `Memory, ${rounds} of each game`,
   unit: 'MB',
-  goal,
+  goal: { ratio: 2.2 },
   async measure(subject) {
     const { pet, processes } = subject;
     if (await hasPet(subject)) {

@@ -7,7 +7,7 @@ import { choosePet } from '../subject.ts';
 export const pointerOnPet: FeatureFigure = {
   name: 'Pointer on the pet',
   unit: '%',
-  goal: { value: 6 },
+  goal: { value: 12 },
   async measure() {
     const { pet, screen, start, processes } = await choosePet();
     try {

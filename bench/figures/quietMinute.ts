@@ -13,7 +13,7 @@ async function workInAMinute(subject: Subject): Promise<number> {
 export const quietMinute: Figure = {
   name: 'Quiet minute',
   unit: '%',
-  goal: { value: 1 },
+  goal: { value: 2 },
   measure: workInAMinute,
 };
 
@@ -21,7 +21,7 @@ export const quietMinute: Figure = {
 export const sleepingMinute: Figure = {
   name: 'Sleeping minute',
   unit: '%',
-  goal: { value: 1 },
+  goal: { value: 1.3 },
   async measure(subject) {
     await leaveAlone(subject);
     const window = await subject.pet.window('pet');

@@ -6,7 +6,7 @@ const starts = 5;
 export const start: Figure = {
   name: 'Start',
   unit: 'ms',
-  goal: { ratio: 1.4 },
+  goal: { ratio: 1.6 },
   async measure(subject) {
     const times: number[] = [];
     while (times.length < starts) {

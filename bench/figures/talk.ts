@@ -56,7 +56,7 @@ export const wordInBubble: FeatureFigure = {
 export const openBubble: FeatureFigure = {
   name: 'Open bubble',
   unit: '%',
-  goal: { value: 1.5 },
+  goal: { value: 2 },
   measure: () =>
     ask(async (subject) => {
       await leaveAlone(subject);

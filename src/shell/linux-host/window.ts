@@ -11,7 +11,6 @@ import type { Page } from './page.ts';
 import { pause } from './pause.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
-import { Reels } from './reels.ts';
 import { Resizing } from './resizing.ts';
 import { ignoreTextSize } from './textSize.ts';
 import { makeTransparent } from './transparent.ts';
@@ -87,7 +86,6 @@ export class HostWindow {
       makeTransparent(window);
       const clear = new ClearPage(page.view, () => this.#reshape());
       if (!isPointerKnown) this.#feeler = clear;
-      new Reels(page.view, clear);
       slowWanderingPointer(page.view);
       this.#resizing = new Resizing({
         window,

@@ -16,7 +16,6 @@ declare module 'cairo' {
       paint(): void;
       $dispose(): void;
     }
-    const Content: { COLOR_ALPHA: number };
     const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER', number>;
     interface Surface {}
     const Format: { A8: number };
@@ -116,7 +115,6 @@ declare module 'gi://Gdk?version=3.0' {
       set_user_data(widget: object): void;
       begin_draw_frame(region: cairo.Region): DrawingContext;
       end_draw_frame(frame: DrawingContext): void;
-      create_similar_surface(content: number, width: number, height: number): cairo.Surface;
       set_functions(functions: number): void;
       set_geometry_hints(hints: Geometry, mask: number): void;
       move_resize(x: number, y: number, width: number, height: number): void;

@@ -25,7 +25,7 @@ declare module 'gi://WebKit2?version=4.1' {
     const HardwareAccelerationPolicy: { NEVER: number };
     const LoadEvent: { STARTED: number; FINISHED: number };
     const NetworkError: { CANCELLED: number };
-    const SnapshotRegion: { VISIBLE: number; FULL_DOCUMENT: number };
+    const SnapshotRegion: { VISIBLE: number };
     const SnapshotOptions: Record<'TRANSPARENT_BACKGROUND' | 'INCLUDE_SELECTION_HIGHLIGHTING', number>;
     const PermissionState: { DENIED: number };
     const PolicyDecisionType: { NAVIGATION_ACTION: number; NEW_WINDOW_ACTION: number };
@@ -39,17 +39,7 @@ declare module 'gi://WebKit2?version=4.1' {
     interface ScriptValue {
       to_string(): string;
     }
-    interface ScriptMessageReply {
-      return_value(value: ScriptValue): void;
-      return_error_message(message: string): void;
-    }
     class UserContentManager {
-      register_script_message_handler(name: string): boolean;
-      register_script_message_handler_with_reply(name: string, world: null): boolean;
-      connect(
-        signal: `script-message-with-reply-received::${string}`,
-        listener: (self: this, message: ScriptValue, reply: ScriptMessageReply) => boolean,
-      ): number;
       connect(signal: string, listener: (self: this, result: { get_js_value(): ScriptValue }) => void): number;
       add_script(script: UserScript): void;
       register_script_message_handler_in_world(name: string, world: string): boolean;
@@ -96,7 +86,6 @@ declare module 'gi://WebKit2?version=4.1' {
     class WebView extends Gtk.Widget {
       constructor(properties: Record<string, unknown>);
       get_uri(): string | null;
-      get_user_content_manager(): UserContentManager;
       load_uri(uri: string): void;
       reload(): void;
       get_zoom_level(): number;

@@ -1,7 +1,6 @@
 /** Runs in the page's own world before its first script, and leaves nothing there but the bridge's one object. */
 
 import type { ConsoleLevel } from '../../../shared/pageMessages.ts';
-import type { ReelKeeper, ReelOrder } from '../../../shared/reels.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
 import { passOnFileDrags } from './fileDrags.ts';
@@ -15,25 +14,6 @@ const crossing = new Crossing('page', files, {
   startDrag: (names: string[]) => files.start(names),
 });
 passOnFileDrags(files);
-
-type Handler = { postMessage(message: string): Promise<unknown> };
-declare const webkit: { messageHandlers: Partial<Record<'reel' | 'reelPicture' | 'film', Handler>> };
-
-const { reel, reelPicture, film } = webkit.messageHandlers;
-if (reel && reelPicture && film) {
-  const order = (message: ReelOrder) => void reel.postMessage(JSON.stringify(message));
-  const reelKeeper: ReelKeeper = {
-    record: (picture) => reelPicture.postMessage(JSON.stringify(picture)),
-    play: (id) => order({ play: id }),
-    stop: (id) => order({ stop: id }),
-    forget: (id) => order({ forget: id }),
-    keepFilm: (sheet) => film.postMessage(JSON.stringify(sheet)),
-    showFilm: (url, corner) => order({ showFilm: url, corner }),
-    endFilm: () => order({ endFilm: true }),
-    forgetFilm: (url) => order({ forgetFilm: url }),
-  };
-  Object.defineProperty(window, 'reelKeeper', { value: Object.freeze(reelKeeper) });
-}
 
 const textOf = (value: unknown): string => {
   if (value instanceof Error) return value.stack ? `${value}\n${value.stack}` : String(value);

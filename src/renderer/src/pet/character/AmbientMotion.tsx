@@ -24,7 +24,6 @@ export function AmbientMotion({ characterId, motion, onPlayingChange }: AmbientM
     <Film
       className="pet-ambient-motion"
       strip={ambientMotionFor(characterId, motion)}
-      isWholePet
       data-ambient-motion-id={motion}
       data-playing={isPlaying}
       onStart={() => setPlaying(true)}

@@ -16,9 +16,8 @@ import { FaceRig } from './FaceRig.tsx';
 import { FallbackPet } from './FallbackPet.tsx';
 import { hitWhereDrawn } from './hitMask.ts';
 import { movesFor, playMoves } from './moves.ts';
-import { idleMotionTiming, type PetStatus, type VisualBehavior } from './petBehavior.ts';
+import type { PetStatus, VisualBehavior } from './petBehavior.ts';
 import { ReactionClip, type ReactionResult } from './ReactionClip.tsx';
-import { reels } from './reelPage.ts';
 import { ShakeDecorations } from './ShakeDecorations.tsx';
 import { shakeSizes } from './shakeSizes.ts';
 import { useFeignCaught } from './useFeignCaught.ts';
@@ -92,11 +91,10 @@ export function CharacterView(props: CharacterViewProps) {
   const isHeld = manipulation.phase === 'lifted';
   useEffect(() => {
     if (isStill || !view.current) return;
-    return playMoves(view.current, movesFor({ characterId, behavior, isHeld, isOnPatrol }), pageTime, reels);
+    return playMoves(view.current, movesFor({ characterId, behavior, isHeld, isOnPatrol }), pageTime);
   }, [isStill, characterId, behavior, isHeld, isOnPatrol]);
 
   const isBlinking = profile.supportsBlink && state.blinking && plan.canBlink && !isSleeping;
-  useEffect(() => (isBlinking && view.current ? blink(view.current) : undefined), [isBlinking]);
 
   if (art === 'failed')
     return <FallbackPet status={status === 'error' ? 'idle' : status} reducedMotion={reducedMotion} />;
@@ -113,6 +111,7 @@ export function CharacterView(props: CharacterViewProps) {
     isReacting && 'original-pet-reaction-active',
     isStirring && 'original-pet-ambient-motion-active',
     isOnPatrol && 'original-pet-dock-patrol',
+    isBlinking && 'original-pet-blinking',
     manipulation.phase !== 'idle' && 'original-pet-manipulating',
   ];
 
@@ -208,17 +207,6 @@ export function CharacterView(props: CharacterViewProps) {
       )}
     </div>
   );
-}
-
-/** Shuts the eyes until it is told to end. A picture of that is gone a little earlier by itself. */
-function blink({ classList }: Element) {
-  const shut = 'original-pet-blinking';
-  const end = reels.play('blink', { times: [0.8 * idleMotionTiming.blinkMs], show: () => classList.add(shut) });
-  return () => {
-    end();
-    // Else the page would count as changed.
-    if (classList.contains(shut)) classList.remove(shut);
-  };
 }
 
 /** Another picture takes the place of the last one at once only if it has been loaded before. */

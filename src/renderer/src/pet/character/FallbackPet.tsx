@@ -3,7 +3,6 @@ import { pageTime } from '../pageTime.ts';
 import { edgeTurnOf } from './edgeTurn.ts';
 import './fallbackPet.css';
 import { playMoves, standInMoves } from './moves.ts';
-import { reels } from './reelPage.ts';
 
 interface FallbackPetProps {
   status: keyof typeof standInMoves;
@@ -27,7 +26,7 @@ export function FallbackPet({ status, reducedMotion }: FallbackPetProps) {
     return () => removeEventListener('pointermove', look);
   }, []);
   useEffect(() => {
-    if (!reducedMotion && figure.current) return playMoves(figure.current, standInMoves[status], pageTime, reels);
+    if (!reducedMotion && figure.current) return playMoves(figure.current, standInMoves[status], pageTime);
   }, [status, reducedMotion]);
   return (
     <svg

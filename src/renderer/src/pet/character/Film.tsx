@@ -3,12 +3,9 @@ import { filmAcross } from '../../../../shared/characterResources/films.ts';
 import { pageTime } from '../pageTime.ts';
 import type { FilmStrip } from './characterPictures.ts';
 import { playFilm } from './playFilm.ts';
-import { project } from './projector.ts';
 
 interface FilmProps extends HTMLAttributes<HTMLDivElement> {
   strip: FilmStrip;
-  /** It stands in for the pet: nothing else moves there, and the desktop may show it. */
-  isWholePet?: boolean;
   onStart?(): void;
   onFailure?(): void;
 }
@@ -16,7 +13,7 @@ interface FilmProps extends HTMLAttributes<HTMLDivElement> {
 const nothing = () => {};
 
 /** Plays once, as soon as its picture is there. To play again it needs a new key. */
-export function Film({ strip, isWholePet = false, onStart = nothing, onFailure = nothing, ...rest }: FilmProps) {
+export function Film({ strip, onStart = nothing, onFailure = nothing, ...rest }: FilmProps) {
   const view = useRef<HTMLDivElement>(null);
   const [film] = useState(strip);
   const { animatedUrl, times } = film;
@@ -31,37 +28,18 @@ export function Film({ strip, isWholePet = false, onStart = nothing, onFailure =
       const place = `${(100 * column) / (filmAcross - 1)}% ${(100 * row) / lastRow}%`;
       element.style.setProperty('background-position', place);
     };
-    const watching = new AbortController();
-    const { signal } = watching;
     let end = nothing;
     const picture = new Image();
-    picture.onload = async () => {
-      const endProjection = isWholePet ? await project(element, picture, film) : null;
-      if (signal.aborted) return endProjection?.();
-      const started = pageTime.now();
-      const play = () => {
-        end = playFilm(times, show, pageTime, undefined, started);
-      };
-      if (endProjection) {
-        element.hidden = true;
-        end = endProjection;
-        // The pet is elsewhere now, and the page goes on with the film by itself.
-        const takeOver = () => {
-          endProjection();
-          element.hidden = false;
-          play();
-        };
-        addEventListener('resize', takeOver, { once: true, signal });
-      } else play();
+    picture.onload = () => {
+      end = playFilm(times, show, pageTime);
       start();
     };
     picture.onerror = () => fail();
     picture.src = animatedUrl;
     return () => {
-      watching.abort();
       picture.onload = picture.onerror = null;
       end();
     };
-  }, [film, animatedUrl, times, isWholePet]);
+  }, [animatedUrl, times]);
   return <div ref={view} {...rest} style={{ background: `url("${animatedUrl}") 0 0 / ${100 * filmAcross}% auto` }} />;
 }

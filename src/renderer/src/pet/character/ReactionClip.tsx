@@ -54,6 +54,6 @@ export function ReactionClip(props: ReactionClipProps) {
     'data-reaction-mode': isAnimated ? 'animated' : 'static',
     'data-reaction-phase': phase,
   };
-  if (isAnimated) return <Film {...shown} strip={sticker} isWholePet onStart={onLoad} onFailure={onError} />;
+  if (isAnimated) return <Film {...shown} strip={sticker} onStart={onLoad} onFailure={onError} />;
   return <img {...shown} src={sticker.staticUrl} alt="" draggable={false} onLoad={onLoad} onError={onError} />;
 }

@@ -3,10 +3,6 @@ import { ManualClock } from '../../../../shared/clock.ts';
 import { knownCharacterIds } from '../../../../shared/values.ts';
 import { movesFor, playMoves } from './moves.ts';
 import type { VisualBehavior } from './petBehavior.ts';
-import { type ReelPage, Reels } from './reels.ts';
-
-/** Nobody looks at it as long as there are no pictures. */
-const page = {} as ReelPage;
 
 /** Plays what the pet repeats for some seconds: when something was drawn, and how every part stands in the end. */
 function watch(characterId: (typeof knownCharacterIds)[number], behavior: VisualBehavior, seconds: number) {
@@ -30,7 +26,7 @@ function watch(characterId: (typeof knownCharacterIds)[number], behavior: Visual
     after: (milliseconds: number, run: () => void) => clock.after(milliseconds, run),
     nextFrame: (run: () => void) => clock.after(16, run),
   };
-  const end = playMoves(view as unknown as HTMLElement, moves, time, new Reels({ keeper: undefined, time, page }));
+  const end = playMoves(view as unknown as HTMLElement, moves, time);
   clock.advance(seconds * 1000);
   end();
   return { pictures: pictures.size, left: styles.size };

@@ -2,7 +2,6 @@ import { type Off, together } from '../../../../shared/emitter.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { PageTime } from '../gestures/turns.ts';
 import type { PetStatus, VisualBehavior } from './petBehavior.ts';
-import type { Reels } from './reels.ts';
 
 /**
  * What the pet repeats. An animation without an end would keep the processor busy also between two breaths; these
@@ -43,8 +42,6 @@ export interface Move {
   poses: Partial<Record<keyof typeof parts, Pose>>;
   /** After so many times it is enough. */
   times?: number;
-  /** It goes on for so long that pictures of it are worth their place. */
-  isReel?: boolean;
   startsAfterMs?: number;
 }
 
@@ -83,7 +80,6 @@ const atRest = (periodMs: number, poses: Move['poses'], steps = 5, stepMs = 90):
   drawnMs: steps * stepMs,
   stepMs,
   poses,
-  isReel: true,
 });
 /** Without a pause, for as long as something goes on. The mouth needs four steps to speak. */
 const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs = 65): Move => ({
@@ -143,7 +139,7 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
 
 const stroll: Pose = (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px`;
 // The window moves too, by sixty pixels a second: nobody sees more steps than these.
-const strolling = [{ ...lively(3200, { stroll }, undefined, 400), isReel: true }];
+const strolling = [lively(3200, { stroll }, undefined, 400)];
 const hanging = [lively(2200, { figure: rock(6) })];
 
 /** What the pet does that stands in for the character. */
@@ -167,11 +163,11 @@ export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOcca
 }
 
 /** Plays moves until it is told to end; then every part stands as its style sheet has it. */
-export function playMoves(view: Element, moves: readonly Move[], time: PageTime, reels: Pick<Reels, 'play'>): Off {
-  return together(...moves.map((move) => playMove(view, move, time, reels)));
+export function playMoves(view: Element, moves: readonly Move[], time: PageTime): Off {
+  return together(...moves.map((move) => playMove(view, move, time)));
 }
 
-function playMove(view: Element, move: Move, time: PageTime, reels: Pick<Reels, 'play'>): Off {
+function playMove(view: Element, move: Move, time: PageTime): Off {
   const { periodMs, drawnMs, stepMs, poses, times = Infinity, startsAfterMs = (periodMs - drawnMs) / 2 } = move;
   const steps = Math.round(drawnMs / stepMs);
   const moved = (Object.keys(poses) as (keyof typeof parts)[]).map((part) => {
@@ -182,26 +178,19 @@ function playMove(view: Element, move: Move, time: PageTime, reels: Pick<Reels, 
   const clear = () => {
     for (const { style, property } of moved) style?.removeProperty(property);
   };
-  const reel = {
-    times: Array<number>(steps).fill(stepMs),
-    show(step: number) {
-      for (const { style, property, values } of moved) style?.setProperty(property, values[step]!);
-    },
+  const show = (step: number) => {
+    for (const { style, property, values } of moved) style?.setProperty(property, values[step]!);
   };
-  const name = JSON.stringify(moved.map(({ selector, values }) => [selector, values]));
   let waiting: Off = () => {};
   const wait = (milliseconds: number, run: () => void) => {
     waiting = time.after(milliseconds, run);
   };
-  const play = (played: number) => {
+  const play = (played: number, step = 0) => {
     if (played === times) return clear();
-    const again = () => play(played + 1);
-    if (move.isReel) waiting = reels.play(name, reel, () => wait(periodMs - drawnMs, again));
-    else step(0, again);
-  };
-  const step = (index: number, over: () => void) => {
-    reel.show(index);
-    wait(untilBeat(time, stepMs), () => (index + 1 < steps ? step(index + 1, over) : over()));
+    show(step);
+    const isLast = step + 1 === steps;
+    const rest = isLast ? periodMs - drawnMs : 0;
+    wait(untilBeat(time, stepMs) + rest, () => (isLast ? play(played + 1) : play(played, step + 1)));
   };
   wait(startsAfterMs, () => play(0));
   return () => {

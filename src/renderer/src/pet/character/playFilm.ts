@@ -2,13 +2,8 @@ import type { Off } from '../../../../shared/emitter.ts';
 import type { PageTime } from '../gestures/turns.ts';
 
 /** Shows one drawing after the other, each for its time. The last one stays. */
-export function playFilm(
-  times: readonly number[],
-  show: (drawing: number) => void,
-  time: PageTime,
-  over?: () => void,
-  started = time.now(),
-): Off {
+export function playFilm(times: readonly number[], show: (drawing: number) => void, time: PageTime): Off {
+  const started = time.now();
   const ends = times.map((_, drawing) => times.slice(0, drawing + 1).reduce((sum, ms) => sum + ms));
   let waiting: Off = () => {};
   const next = () => {
@@ -17,8 +12,7 @@ export function playFilm(
     const due = ends.findIndex((end) => end > passed);
     const drawing = due < 0 ? times.length - 1 : due;
     show(drawing);
-    const then = drawing < times.length - 1 ? next : over;
-    if (then) waiting = time.after(ends[drawing]! - passed, then);
+    if (drawing < times.length - 1) waiting = time.after(ends[drawing]! - passed, next);
   };
   next();
   return () => waiting();
