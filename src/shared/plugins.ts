@@ -86,6 +86,9 @@ export interface PluginInstallation {
     | 'unavailable'
     | 'downloading'
     | 'failed'
+    /** Its files cannot be read, or are not what was installed. */
+    | 'damaged'
+    | 'starting'
     | 'update-available'
     | 'active'
     | 'installed-disabled'
@@ -95,7 +98,10 @@ export interface PluginInstallation {
   previousVersion: string | null;
   operation: DistributionOperation | null;
   errorCode: string | null;
+  /** What did not work: the last action, or its start. */
+  failedOperation: DistributionOperation | null;
   canInstall: boolean;
+  /** Also one that is on and does not run: it is tried again. */
   canEnable: boolean;
   canDisable: boolean;
   canUpdate: boolean;

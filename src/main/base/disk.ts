@@ -7,6 +7,7 @@ import {
   mkdirSync,
   openSync,
   renameSync,
+  rmdirSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -31,6 +32,8 @@ export interface Disk {
   rename(from: string, to: string): void;
   /** A missing file is fine. */
   remove(path: string): void;
+  /** Fails when anything is in it. */
+  removeEmptyFolder(path: string): void;
   /** With all that is in it. A missing folder is fine. */
   removeFolder(path: string): void;
 }
@@ -92,6 +95,7 @@ export const systemDisk: Disk = {
   flush: (path) => flush(path, 'r+'),
   rename: isWindows ? (from, to) => insist(() => renameSync(from, to)) : renameSync,
   remove: (path) => rmSync(path, { force: true }),
+  removeEmptyFolder: rmdirSync,
   removeFolder: (path) => rmSync(path, { force: true, recursive: true }),
 };
 

@@ -75,6 +75,10 @@ export class MortalDisk implements Disk {
     this.#step('remove', [path], () => systemDisk.remove(path));
   }
 
+  removeEmptyFolder(path: string): void {
+    this.#step('removeEmptyFolder', [path], () => systemDisk.removeEmptyFolder(path));
+  }
+
   removeFolder(path: string): void {
     // Not the first: what is left then still looks whole.
     const removeLast = () =>

@@ -55,6 +55,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
   });
   const supervisor = new ExternalPluginSafetySupervisor({
     storage: storageIn('safety'),
+    log,
     resolveBroker: () => {
       const services = getServices();
       if (!services) throw new Error('官方插件受控宿主尚未就绪');
@@ -81,7 +82,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
     ...{ registry, log },
     onPluginLifecycleChanged: (pluginId, snapshot) => lifecycle.onPluginLifecycleChanged(pluginId, snapshot),
     source: {
-      ...{ installer, remote, packageSigningKeys: keys.packageSigningKeys },
+      ...{ installer, remote },
       lifecycleFor: (entry, signer) =>
         new FirstPartyLocalLifecycle({
           ...shared,

@@ -38,8 +38,8 @@ export interface LocalPluginLifecycle {
   adoptInstalled(): Promise<LocalPluginLifecycleSnapshot>;
   /** By hand: also a plugin that has failed too often gets another chance. */
   enable(): Promise<LocalPluginLifecycleSnapshot>;
-  /** When the application starts. */
-  restoreEnabled(): Promise<LocalPluginLifecycleSnapshot>;
+  /** One that is switched on and does not run. By hand, it gets another chance like any that is switched on. */
+  restoreEnabled(options?: { isByHand?: boolean }): Promise<LocalPluginLifecycleSnapshot>;
   disable(): Promise<LocalPluginLifecycleSnapshot>;
   uninstall(): Promise<{ readonly uninstall: PluginUninstallResult; readonly lifecycle: LocalPluginLifecycleSnapshot }>;
   /** When the application ends: it stays switched on. */

@@ -96,7 +96,9 @@ export class PluginStates {
 }
 
 function installedState(installation: PluginInstallation): PluginLifecycleState {
+  const { state } = installation;
   if (countsAsActive(installation)) return 'active';
-  if (installation.state === 'failed') return 'failed';
+  if (state === 'failed' || state === 'damaged') return 'failed';
+  if (state === 'starting') return 'activating';
   return installation.installedVersion === null ? 'registered' : 'inactive';
 }

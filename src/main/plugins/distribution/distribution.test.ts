@@ -28,6 +28,7 @@ class Machine {
     string,
     { version: string; previous: string | null; enabled: boolean; adopted: boolean }
   >();
+  readonly damaged = new Set<string>();
   /** Which step of which plugin fails, and how. */
   readonly troubles = new Map<string, Error>();
   readonly offered = new Map([archive, chat, wechat].map((id) => [id, '0.5.0']));
@@ -49,6 +50,10 @@ class Machine {
     });
     const card = (id: string) => distribution.installation(manifestOf(id));
     return { distribution, card };
+  }
+
+  runs(id: string): boolean {
+    return this.#running.has(id);
   }
 
   crash(id: string): void {
@@ -98,7 +103,12 @@ class Machine {
         there.enabled = true;
         run();
       }),
-      restoreEnabled: step('restore', run),
+      restoreEnabled: async ({ isByHand = false } = {}) => {
+        if (!isByHand) this.#fail(`restore ${id}`);
+        this.troubles.delete(`state of ${id}`);
+        run();
+        return snapshot();
+      },
       disable: step('disable', (there) => {
         there.enabled = false;
         stop();
@@ -114,7 +124,6 @@ class Machine {
 
   #source() {
     return {
-      packageSigningKeys: new Map([['k', { publicKeySha256: 'f' }]]),
       remote: {
         refreshCatalog: async () => {
           this.#fail('refresh');
@@ -128,13 +137,20 @@ class Machine {
         downloadAndInstall: async (id: string) => {
           this.#fail('catalog');
           this.#fail(`download ${id}`);
+          this.damaged.delete(id);
           const previous = this.installed.get(id)?.version ?? null;
           this.installed.set(id, { version: this.offered.get(id)!, previous, enabled: false, adopted: false });
           return { snapshot: this.#snapshotOf(id) } as never;
         },
       },
       installer: {
-        readInstalledPlugin: async (id: string) => this.#snapshotOf(id),
+        readInstalledPlugin: async (id: string) => {
+          if (this.damaged.has(id)) throw new Error('Not what was installed');
+          return this.#snapshotOf(id);
+        },
+        discardDamaged: async (id: string) => {
+          if (this.damaged.delete(id)) this.installed.delete(id);
+        },
         lookOnce: <Result>(operation: () => Promise<Result>) => operation(),
         rollbackToPrevious: async (id: string) => {
           const { version, previous } = this.installed.get(id)!;
@@ -237,9 +253,46 @@ test('at the next start each plugin comes back by itself, and one that does not 
   machine.crash(chat);
   await distribution.hostFailed(chat);
   expect(machine.heard.splice(0)).toEqual([`${chat} failed`]);
-  expect(card(chat)).toMatchObject({ state: 'failed', canDisable: true });
+  expect(card(chat)).toMatchObject({ state: 'failed', canDisable: true, canEnable: true, failedOperation: 'enable' });
+  await distribution.setEnabled(chat, true);
+  expect(card(chat)).toMatchObject({ state: 'active', canEnable: false, failedOperation: null });
+  expect(card(archive).state).toBe('failed');
+  // With a new plugin host all get another chance.
   await distribution.reconnect();
   expect(machine.heard).toContain(`${wechat} active`);
+  expect(card(archive)).toMatchObject({ state: 'active', errorCode: null });
+  const full = new Error('The choice is not stored', { cause: Object.assign(new Error(), { code: 'ENOSPC' }) });
+  machine.troubles.set(`disable ${archive}`, full);
+  await expect(distribution.setEnabled(archive, false)).rejects.toThrow();
+  expect(card(archive)).toMatchObject({ state: 'active', errorCode: 'DISK_FULL', failedOperation: 'disable' });
+});
+
+test('a plugin with damaged files can be installed anew and removed, whatever was read before', async () => {
+  const machine = new Machine();
+  const first = machine.start();
+  await first.distribution.refreshCatalog();
+  for (const id of [archive, chat]) {
+    await first.distribution.install(id);
+    await first.distribution.setEnabled(id, true);
+  }
+  machine.damaged.add(archive);
+  const { distribution, card } = machine.start();
+  await distribution.initialize();
+  const damaged = { state: 'damaged', canInstall: true, canUninstall: true, canEnable: false, canDisable: false };
+  expect([card(archive), card(chat).state]).toMatchObject([damaged, 'active']);
+  const unread = { name: 'FirstPartyRemoteDistributionError', code: 'CATALOG_NOT_LOADED' };
+  machine.troubles.set('catalog', Object.assign(new Error(), unread));
+  await distribution.install(archive);
+  expect(card(archive)).toMatchObject({ state: 'installed-disabled', errorCode: null, canEnable: true });
+
+  // What runs ends when its files turn out to be damaged.
+  machine.damaged.add(chat);
+  machine.troubles.set(`disable ${chat}`, new Error('Nobody knows what is installed'));
+  machine.heard.length = 0;
+  await expect(distribution.setEnabled(chat, false)).rejects.toThrow();
+  expect([card(chat), machine.runs(chat), machine.heard.at(-1)]).toMatchObject([damaged, false, `${chat} stopped`]);
+  await distribution.uninstall(chat, false);
+  expect(card(chat)).toMatchObject({ state: 'not-installed', errorCode: null });
 });
 
 test('what an installation that was cut short has left can be switched on and removed after the next start', async () => {

@@ -16,31 +16,30 @@ import type { ResolvedPluginRegistry } from '../base/registry.ts';
 import { compareSemver } from '../base/semver.ts';
 import { codeOf, refusal, refusalFor } from './refusals.ts';
 
-/** Who may sign a plugin's package. */
-interface PackageSigner {
-  readonly keyId: string;
-  readonly publicKeySha256: string;
-}
-
 interface Catalog {
   readonly sequence: number;
-  readonly plugins: readonly { readonly manifest: PluginManifest; readonly signerKeyId: string }[];
+  readonly plugins: readonly { readonly manifest: PluginManifest }[];
 }
 
 /** What brings plugins from their maker, and keeps them on the disk. */
 export interface PluginSource {
-  readonly packageSigningKeys: ReadonlyMap<string, { readonly publicKeySha256: string }>;
   readonly remote: {
     refreshCatalog(): Promise<Catalog>;
     downloadAndInstall(pluginId: string): Promise<PluginInstallResult>;
   };
   readonly installer: {
+    /** Fails for one whose files are damaged. */
     readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
+    discardDamaged(pluginId: string): Promise<void>;
     rollbackToPrevious(pluginId: string, currentInstallId: string): Promise<PluginRollbackResult | null>;
-    /** Within the operation all of that is read once. */
+    /** Within the operation each plugin is read once. */
     lookOnce<Result>(operation: () => Promise<Result>): Promise<Result>;
   };
-  lifecycleFor(entry: DistributionEntry, signer: PackageSigner): LocalPluginLifecycle;
+  lifecycleFor(
+    entry: DistributionEntry,
+    /** Who has signed its package. */
+    signer: { readonly keyId: string; readonly publicKeySha256: string },
+  ): LocalPluginLifecycle;
 }
 
 interface Given {
@@ -61,8 +60,11 @@ export class ProductPluginDistribution implements PluginDistribution {
   readonly #lifecycles = new Map<string, LocalPluginLifecycle>();
   readonly #snapshots = new Map<string, LocalPluginLifecycleSnapshot>();
   readonly #operations = new Map<string, DistributionOperation>();
-  /** Why the last action of each failed. */
-  readonly #failures = new Map<string, string>();
+  /** What did not work the last time. */
+  readonly #failures = new Map<string, { operation: DistributionOperation; code: string }>();
+  readonly #damaged = new Set<string>();
+  /** Those that do in the application what they are for. */
+  readonly #atWork = new Set<string>();
   readonly #changes = new Emitter<{ change: [] }>();
   readonly #queue = new SerialQueue();
   #catalog: Catalog | undefined;
@@ -91,7 +93,10 @@ export class ProductPluginDistribution implements PluginDistribution {
   installation(manifest: PluginManifest): PluginInstallation {
     const { id, bundled, version } = manifest;
     const entry = this.#entries.get(id);
-    const nothing = { availableVersion: null, previousVersion: null, operation: null, errorCode: null };
+    const nothing = {
+      ...{ availableVersion: null, previousVersion: null },
+      ...{ operation: null, errorCode: null, failedOperation: null },
+    };
     if (bundled || entry?.delivery !== 'remote-optional') {
       const delivery = entry?.delivery ?? 'bundled-required';
       return deepFreeze({ delivery, state: 'bundled', installedVersion: version, ...nothing, ...nothingPossible });
@@ -101,19 +106,26 @@ export class ProductPluginDistribution implements PluginDistribution {
     const availableVersion = this.#offered(id)?.version ?? null;
     const isInstalled = installedVersion !== null;
     const hasUpdate = isInstalled && availableVersion !== null && compareSemver(availableVersion, installedVersion) > 0;
+    const isDamaged = this.#damaged.has(id);
+    const crash =
+      enabled && snapshot?.hostState === 'failed'
+        ? { operation: 'enable' as const, code: snapshot.hostErrorCode }
+        : undefined;
+    const failure = this.#failures.get(id) ?? crash;
     const can = (isPossible: boolean) => this.#given.source !== undefined && isPossible;
     return deepFreeze({
       delivery: entry.delivery,
-      state: this.#stateOf(id, hasUpdate),
+      state: this.#stateOf(id, hasUpdate, failure !== undefined),
       ...{ installedVersion, availableVersion, previousVersion },
       operation: this.#operations.get(id) ?? null,
-      errorCode: this.#failures.get(id) ?? (enabled ? (snapshot?.hostErrorCode ?? null) : null),
-      canInstall: can(!isInstalled && availableVersion !== null),
-      canEnable: can(isInstalled && !enabled),
+      errorCode: failure?.code ?? null,
+      failedOperation: failure?.operation ?? null,
+      canInstall: can(isDamaged || (!isInstalled && availableVersion !== null)),
+      canEnable: can(isInstalled && !this.#atWork.has(id)),
       canDisable: can(isInstalled && enabled),
       canUpdate: can(hasUpdate && !enabled),
       canRollback: can(previousVersion !== null && !enabled),
-      canUninstall: can(isInstalled && !enabled),
+      canUninstall: can(isDamaged || (isInstalled && !enabled)),
       // Nobody has written yet what clears the data of a plugin.
       canClearData: false,
     });
@@ -123,27 +135,23 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   /** Starts what the user has left switched on. Each plugin is for itself: one that fails says so on its card. */
   async initialize(): Promise<void> {
-    await this.#given.source?.installer.lookOnce(async () => {
-      for (const entry of this.#fetched()) {
-        if (this.#hasEnded) return;
-        await this.#guard(entry.id, async () => {
-          const installed = await this.readVerifiedInstalledPlugin(entry.id);
-          if (installed) await this.#bringBack(entry, installed);
-        });
-        this.#changes.emit('change');
-      }
+    // How all of them stand is known before the first has started.
+    await this.#forEach(this.#fetched(), (entry) => this.#find(entry));
+    await this.#forEach(this.#fetched(), async ({ id }) => {
+      if (!this.#hasEnded) await this.#start(id);
     });
   }
 
-  /** What runs on needs a place in the new plugin host. */
+  /** There is a new plugin host, in which what runs needs its place. Whatever has failed gets another chance. */
   async reconnect(): Promise<void> {
-    await this.#given.source?.installer.lookOnce(async () => {
-      for (const { id } of this.#fetched()) {
-        const snapshot = this.#snapshots.get(id);
-        if (snapshot?.enabled) await this.#guard(id, () => this.#given.onPluginLifecycleChanged(id, snapshot));
-      }
+    await this.#forEach(this.#fetched(), async (entry) => {
+      const { id } = entry;
+      const snapshot = this.#snapshots.get(id);
+      this.#failures.delete(id);
+      if (snapshot?.enabled && snapshot.hostState === 'active') return this.#follow(id, snapshot);
+      await this.#find(entry);
+      await this.#start(id, { isByHand: true });
     });
-    this.#changes.emit('change');
   }
 
   /** The application quits: nothing more is started. */
@@ -153,12 +161,9 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   /** Whatever a plugin needs ends after it. All of them stay switched on. */
   async shutdown(): Promise<void> {
-    await this.#given.source?.installer.lookOnce(async () => {
-      for (const { id } of this.#fetched().reverse()) {
-        const lifecycle = this.#lifecycles.get(id);
-        if (!lifecycle || !this.#snapshots.get(id)?.enabled) continue;
-        await this.#guard(id, async () => this.#follow(id, await lifecycle.shutdownEnabled()));
-      }
+    await this.#forEach(this.#fetched().reverse(), async ({ id }) => {
+      const lifecycle = this.#lifecycles.get(id);
+      if (lifecycle && this.#snapshots.get(id)?.enabled) await this.#follow(id, await lifecycle.shutdownEnabled());
     });
   }
 
@@ -185,17 +190,13 @@ export class ProductPluginDistribution implements PluginDistribution {
   refreshCatalog(): Promise<void> {
     return this.#queue.run(async () => {
       const { remote } = this.#requireSource();
-      this.#setStatus('refreshing', null);
-      try {
-        this.#catalog = await remote.refreshCatalog();
-        this.#setStatus('ready', null);
-      } catch (error) {
-        this.#setStatus('failed', codeOf(error));
+      await this.#refresh(remote).catch((error) => {
         throw refusalFor(error);
-      }
+      });
     });
   }
 
+  /** In place of a damaged plugin as well. */
   install(pluginId: string): Promise<void> {
     return this.#act(pluginId, 'install', async ({ remote }, entry) => {
       if (this.#snapshots.get(pluginId)?.installed) throw refusal('PLUGIN_ALREADY_INSTALLED', '官方插件已经安装');
@@ -228,11 +229,17 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
+  /** One that is on and does not run is tried again. */
   setEnabled(pluginId: string, enabled: boolean): Promise<void> {
-    return this.#act(pluginId, enabled ? 'enable' : 'disable', async (_, { id }, lifecycle) => {
-      if (!this.#snapshots.get(id)?.installed) throw refusal('PLUGIN_NOT_INSTALLED', '官方插件尚未安装');
+    return this.#act(pluginId, enabled ? 'enable' : 'disable', async (_, { id }) => {
+      const before = this.#snapshots.get(id);
+      const lifecycle = this.#lifecycles.get(id);
+      if (!before?.installed || !lifecycle) throw refusal('PLUGIN_NOT_INSTALLED', '官方插件尚未安装');
       try {
-        await this.#follow(id, await (enabled ? lifecycle.enable() : lifecycle.disable()));
+        if (!enabled) await lifecycle.disable();
+        else if (!before.enabled) await lifecycle.enable();
+        else if (before.hostState !== 'active') await lifecycle.restoreEnabled({ isByHand: true });
+        await this.#follow(id, await lifecycle.snapshot());
       } catch (error) {
         // Whatever it has left half-way is taken away, and its card tells how it stands.
         await this.#guard(id, async () => this.#follow(id, await lifecycle.snapshot()));
@@ -242,22 +249,35 @@ export class ProductPluginDistribution implements PluginDistribution {
   }
 
   uninstall(pluginId: string, clearData: boolean): Promise<void> {
-    return this.#act(pluginId, 'uninstall', async (_, { id }, lifecycle) => {
-      this.#requireDisabled(id);
+    return this.#act(pluginId, 'uninstall', async ({ installer }, { id }) => {
+      const lifecycle = this.#lifecycles.get(id);
+      if (!this.#damaged.has(id)) this.#requireDisabled(id);
       if (clearData) throw refusal('DATA_CLEAR_UNAVAILABLE', '此插件尚未提供受审的数据清除器');
-      await this.#follow(id, (await lifecycle.uninstall()).lifecycle);
+      if (this.#damaged.delete(id)) await installer.discardDamaged(id);
+      else if (lifecycle) await this.#follow(id, (await lifecycle.uninstall()).lifecycle);
     });
   }
 
   // --------------------------------------------------------------------------------- helpers
+
+  async #refresh(remote: PluginSource['remote']): Promise<void> {
+    this.#setStatus('refreshing', null);
+    try {
+      this.#catalog = await remote.refreshCatalog();
+      this.#setStatus('ready', null);
+    } catch (error) {
+      this.#setStatus('failed', codeOf(error));
+      throw error;
+    }
+  }
 
   /** A catalog holds for a day, and the pet runs for longer. */
   async #fetch(remote: PluginSource['remote'], pluginId: string): Promise<InstalledPluginSnapshot> {
     try {
       return (await remote.downloadAndInstall(pluginId)).snapshot;
     } catch (error) {
-      if (codeOf(error) !== 'CATALOG_EXPIRED') throw error;
-      this.#catalog = await remote.refreshCatalog();
+      if (!['CATALOG_EXPIRED', 'CATALOG_NOT_LOADED'].includes(codeOf(error))) throw error;
+      await this.#refresh(remote);
       return (await remote.downloadAndInstall(pluginId)).snapshot;
     }
   }
@@ -266,23 +286,25 @@ export class ProductPluginDistribution implements PluginDistribution {
   #act(
     pluginId: string,
     operation: DistributionOperation,
-    action: (source: PluginSource, entry: DistributionEntry, lifecycle: LocalPluginLifecycle) => Promise<void>,
+    action: (source: PluginSource, entry: DistributionEntry) => Promise<void>,
   ): Promise<void> {
     return this.#queue.run(async () => {
       const source = this.#requireSource();
       const entry = this.#requireFetched(pluginId);
-      const lifecycle = this.#lifecycles.get(pluginId) ?? this.#lifecycleOfOffered(entry);
       const changesFiles = operation !== 'enable' && operation !== 'disable';
       if (changesFiles && this.#snapshots.get(pluginId)?.enabled) {
         throw refusal('PLUGIN_RUNNING', '请先显式停用插件，再修改安装内容');
+      }
+      if (operation === 'install' && !this.#catalog && !this.#damaged.has(pluginId)) {
+        throw refusal('DISTRIBUTION_UNAVAILABLE', '尚未读取可信官方插件目录');
       }
       this.#operations.set(pluginId, operation);
       this.#failures.delete(pluginId);
       this.#changes.emit('change');
       try {
-        await source.installer.lookOnce(() => action(source, entry, lifecycle));
+        await source.installer.lookOnce(() => action(source, entry));
       } catch (error) {
-        this.#failures.set(pluginId, codeOf(error));
+        await this.#noteFailure(pluginId, operation, error);
         throw refusalFor(error);
       } finally {
         this.#operations.delete(pluginId);
@@ -291,29 +313,49 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  async #bringBack(entry: DistributionEntry, installed: InstalledPluginSnapshot): Promise<void> {
-    const lifecycle = this.#lifecycleOfInstalled(entry, installed);
-    let snapshot = await lifecycle.snapshot();
-    this.#snapshots.set(entry.id, snapshot);
+  /** What lies on the disk, and what the user wants of it. */
+  async #find(entry: DistributionEntry): Promise<void> {
+    const { id } = entry;
+    const installed = await this.readVerifiedInstalledPlugin(id);
+    this.#damaged.delete(id);
+    if (installed) this.#snapshots.set(id, await this.#lifecycleOf(entry, installed).snapshot());
+    else this.#snapshots.delete(id);
+  }
+
+  async #start(id: string, { isByHand = false } = {}): Promise<void> {
+    const lifecycle = this.#lifecycles.get(id);
+    const snapshot = this.#snapshots.get(id);
+    if (!lifecycle || !snapshot) return;
     try {
-      if (snapshot.enabled) snapshot = await lifecycle.restoreEnabled();
+      if (snapshot.enabled) await lifecycle.restoreEnabled({ isByHand });
       // An installation that was cut short left it without an owner.
-      else if (!snapshot.adopted) snapshot = await lifecycle.adoptInstalled();
+      else if (!snapshot.adopted) await lifecycle.adoptInstalled();
     } finally {
-      await this.#follow(entry.id, await lifecycle.snapshot());
+      await this.#follow(id, await lifecycle.snapshot());
     }
   }
 
   /** A new version of a plugin, switched off until the user wants it. */
   async #adopt(entry: DistributionEntry, installed: InstalledPluginSnapshot): Promise<void> {
-    const lifecycle = this.#lifecycleOfInstalled(entry, installed);
-    await this.#follow(entry.id, await lifecycle.adoptInstalled());
+    this.#damaged.delete(entry.id);
+    await this.#follow(entry.id, await this.#lifecycleOf(entry, installed).adoptInstalled());
   }
 
   /** The application goes along with what the plugin does now. */
   async #follow(pluginId: string, snapshot: LocalPluginLifecycleSnapshot): Promise<void> {
     this.#snapshots.set(pluginId, snapshot);
+    this.#atWork.delete(pluginId);
     await this.#given.onPluginLifecycleChanged(pluginId, snapshot);
+    if (snapshot.enabled && snapshot.hostState === 'active') this.#atWork.add(pluginId);
+  }
+
+  async #forEach(entries: readonly DistributionEntry[], step: (entry: DistributionEntry) => Promise<void>) {
+    await this.#given.source?.installer.lookOnce(async () => {
+      for (const entry of entries) {
+        await this.#guard(entry.id, () => step(entry));
+        this.#changes.emit('change');
+      }
+    });
   }
 
   /** What happens to one plugin costs no other. */
@@ -321,9 +363,32 @@ export class ProductPluginDistribution implements PluginDistribution {
     try {
       await step();
     } catch (error) {
-      this.#failures.set(pluginId, codeOf(error));
       this.#given.log.logError('plugins.installedPluginFailed', error, { pluginId });
+      await this.#noteFailure(pluginId, 'enable', error);
     }
+  }
+
+  /** Trying again helps against everything but damaged files. Nothing of such a plugin runs on. */
+  async #noteFailure(pluginId: string, operation: DistributionOperation, error: unknown): Promise<void> {
+    this.#failures.set(pluginId, { operation, code: codeOf(error) });
+    const { source, onPluginLifecycleChanged, log } = this.#given;
+    try {
+      await source?.installer.readInstalledPlugin(pluginId);
+      return;
+    } catch {}
+    const before = this.#snapshots.get(pluginId);
+    this.#damaged.add(pluginId);
+    this.#snapshots.delete(pluginId);
+    this.#atWork.delete(pluginId);
+    if (before?.hostState !== 'active') return;
+    // It stops, and then finds that it cannot say what is installed.
+    await this.#lifecycles
+      .get(pluginId)
+      ?.shutdownEnabled()
+      .catch(() => {});
+    await onPluginLifecycleChanged(pluginId, { ...before, enabled: false, hostState: 'stopped' }).catch((cause) =>
+      log.logError('plugins.switchOffFailed', cause, { pluginId }),
+    );
   }
 
   /** Those that do not come with the application, in the order in which they start. */
@@ -338,32 +403,21 @@ export class ProductPluginDistribution implements PluginDistribution {
     return this.#catalog?.plugins.find(({ manifest }) => manifest.id === pluginId)?.manifest;
   }
 
-  #stateOf(pluginId: string, hasUpdate: boolean): PluginInstallation['state'] {
+  #stateOf(pluginId: string, hasUpdate: boolean, hasFailed: boolean): PluginInstallation['state'] {
     if (!this.#given.source) return 'unavailable';
     if (['install', 'update'].includes(this.#operations.get(pluginId) ?? '')) return 'downloading';
-    if (this.#failures.has(pluginId)) return 'failed';
-    const { installed, enabled, hostState } = this.#snapshots.get(pluginId) ?? {};
+    if (this.#damaged.has(pluginId)) return 'damaged';
+    if (this.#atWork.has(pluginId)) return hasUpdate ? 'update-available' : 'active';
+    if (hasFailed) return 'failed';
+    const { installed, enabled } = this.#snapshots.get(pluginId) ?? {};
     if (!installed) return 'not-installed';
-    // It has ended by itself, and what it is for with it.
-    if (enabled && hostState === 'failed') return 'failed';
-    if (hasUpdate) return 'update-available';
-    return enabled && hostState === 'active' ? 'active' : 'installed-disabled';
+    if (enabled) return 'starting';
+    return hasUpdate ? 'update-available' : 'installed-disabled';
   }
 
-  #lifecycleOfInstalled(entry: DistributionEntry, { current }: InstalledPluginSnapshot): LocalPluginLifecycle {
+  #lifecycleOf(entry: DistributionEntry, { current }: InstalledPluginSnapshot): LocalPluginLifecycle {
     // Whether signer and plugin fit is asked when it is started or adopted. Until then it can be removed at least.
     const signer = { keyId: current.signerKeyId, publicKeySha256: current.signerPublicKeySha256 };
-    return this.#keepLifecycle(entry, signer);
-  }
-
-  #lifecycleOfOffered(entry: DistributionEntry): LocalPluginLifecycle {
-    const keyId = this.#catalog?.plugins.find(({ manifest }) => manifest.id === entry.id)?.signerKeyId;
-    const key = keyId === undefined ? undefined : this.#requireSource().packageSigningKeys.get(keyId);
-    if (keyId === undefined || !key) throw refusal('DISTRIBUTION_UNAVAILABLE', '尚未读取可信官方插件目录');
-    return this.#keepLifecycle(entry, { keyId, publicKeySha256: key.publicKeySha256 });
-  }
-
-  #keepLifecycle(entry: DistributionEntry, signer: PackageSigner): LocalPluginLifecycle {
     const lifecycle = this.#requireSource().lifecycleFor(entry, signer);
     this.#lifecycles.set(entry.id, lifecycle);
     return lifecycle;

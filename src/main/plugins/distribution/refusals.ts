@@ -15,6 +15,9 @@ const telling = [
 
 /** For the card of the plugin. */
 export function codeOf(error: unknown): string {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    if (['ENOSPC', 'EDQUOT'].includes((cause as NodeJS.ErrnoException).code ?? '')) return 'DISK_FULL';
+  }
   const { name, code } = (error ?? {}) as { name?: unknown; code?: unknown };
   return typeof code === 'string' && telling.includes(String(name)) ? code : 'DISTRIBUTION_FAILED';
 }

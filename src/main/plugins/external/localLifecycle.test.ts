@@ -77,7 +77,7 @@ const reviewed = requireDistributionEntry(pluginId).targetManifestSecurityProfil
 function open(expectedManifestContractSha256 = reviewed) {
   const log = { logError() {} };
   const storage = new PluginStorageManager({ rootDirectory: join(folder, 'state'), clock, log, disk });
-  const supervisor = new ExternalPluginSafetySupervisor({ storage, clock, resolveBroker: () => broker });
+  const supervisor = new ExternalPluginSafetySupervisor({ storage, clock, log, resolveBroker: () => broker });
   const told: string[] = [];
   supervisor.onFailure(({ failedFrom, errorCode }) => told.push(`${failedFrom}: ${errorCode}`));
   const hostEntryPath = join(folder, 'host.mjs');
@@ -269,19 +269,46 @@ test('a running plugin asks the host that runs now', async () => {
   expect(asked).toEqual(['first', 'second']);
 });
 
-test('where nobody knows any more what has failed, nothing starts', async () => {
+const envelope = (data: object) =>
+  JSON.stringify({ schemaVersion: 1, revision: 1, updatedAt: '2027-01-01T00:00:00.000Z', data });
+
+test.each(['{', envelope({ schemaVersion: 1 })])(
+  'where nobody knows any more what has failed (%s), nothing starts until the user wants it',
+  async (damaged) => {
+    const { plugin } = open();
+    await plugin.adoptInstalled();
+    await plugin.enable();
+    await plugin.shutdownEnabled();
+    const documents = join(folder, 'state/host.external-plugin-safety');
+    mkdirSync(documents, { recursive: true });
+    for (const name of ['state.json', 'state.json.bak']) writeFileSync(join(documents, name), damaged);
+    const { plugin: later, supervisor } = open();
+    await expect(later.restoreEnabled()).rejects.toThrow(failing('STATE_CORRUPT'));
+    expect(await supervisor.diagnostics()).toMatchObject({
+      storageStatus: 'corrupt',
+      safeMode: { enabled: true, reason: 'state-corrupt' },
+      plugins: [{ pluginId, circuitState: 'closed' }],
+    });
+    expect(await later.restoreEnabled({ isByHand: true })).toMatchObject({ hostState: 'active' });
+    expect(await supervisor.diagnostics()).toMatchObject({ storageStatus: 'healthy', safeMode: { enabled: false } });
+  },
+);
+
+test('a crash that cannot be remembered keeps nothing from starting', async () => {
   const { plugin } = open();
   await plugin.adoptInstalled();
-  const documents = join(folder, 'state/host.external-plugin-safety');
-  mkdirSync(documents, { recursive: true });
-  writeFileSync(join(documents, 'state.json'), '{');
-  const { plugin: later, supervisor } = open();
-  await expect(later.enable()).rejects.toThrow(failing('STATE_CORRUPT'));
-  expect(await supervisor.diagnostics()).toMatchObject({
-    storageStatus: 'corrupt',
-    safeMode: { enabled: true, reason: 'state-corrupt' },
-    plugins: [{ pluginId, circuitState: 'closed' }],
-  });
+  await plugin.enable();
+  await plugin.shutdownEnabled();
+  const refuse = () => {
+    throw new Error('The disk is full');
+  };
+  disk = { ...hastyDisk, write: refuse, createFolder: refuse };
+  const { plugin: full } = open();
+  for (let crashes = 0; crashes < 4; crashes++) {
+    expect(await full.restoreEnabled({ isByHand: true })).toMatchObject({ hostState: 'active' });
+    processes.at(-1)!.kill();
+    await expect.poll(() => full.snapshot()).toMatchObject({ hostState: 'failed' });
+  }
 });
 
 test.each([false, true])(

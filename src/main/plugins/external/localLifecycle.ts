@@ -133,7 +133,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
       if (!entry) throw this.#error('EXPLICIT_ENABLE_REQUIRED', '插件必须先经过受控本地安装');
       if (entry.enabled) throw this.#error('ALREADY_ENABLED', '插件已经启用');
       this.#assertBound(entry, installed);
-      await this.#start(installed, { isByHand: true });
+      await this.#start(installed, true);
       try {
         await this.#writeEntry(installed, true);
       } catch (error) {
@@ -144,14 +144,14 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
     });
   }
 
-  restoreEnabled(): Promise<LocalPluginLifecycleSnapshot> {
+  restoreEnabled({ isByHand = false } = {}): Promise<LocalPluginLifecycleSnapshot> {
     return this.#queue.run(async () => {
       const installed = await this.#requireInstalled();
       this.#assertPinned(installed);
       const entry = await this.#readEntry();
       if (!entry?.enabled) throw this.#error('EXPLICIT_ENABLE_REQUIRED', '插件未处于持久启用状态');
       this.#assertBound(entry, installed);
-      await this.#start(installed);
+      await this.#start(installed, isByHand);
       return this.#describe(installed);
     });
   }
@@ -308,12 +308,11 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
   }
 
   /** Whoever switches a plugin on wants to see it try, however often it has failed. */
-  async #start(installed: InstalledPluginSnapshot, { isByHand = false } = {}): Promise<void> {
+  async #start(installed: InstalledPluginSnapshot, isByHand: boolean): Promise<void> {
     const { safetySupervisor, pluginId } = this.#given;
-    const row = await this.#diagnose();
-    if (isActive(row)) throw this.#error('PLUGIN_RUNNING', '插件宿主运行中，拒绝更改安装版本');
+    await this.#assertInactive();
     this.#register(installed);
-    if (isByHand && row?.circuitState === 'open') await safetySupervisor.resetCircuit(pluginId);
+    if (isByHand) await safetySupervisor.resetCircuit(pluginId);
     this.#lastHostSnapshot = await safetySupervisor.start(pluginId);
   }
 

@@ -118,10 +118,11 @@ export class ExternalPluginSafetyRepository {
     });
   }
 
+  /** Also a damaged state makes room for this one. */
   resetCircuit(pluginId: string, pluginVersion: string): Promise<ExternalPluginSafetyState> {
-    return this.#changePlugin(pluginId, pluginVersion, (record) => {
+    const reset = (record: ExternalPluginSafetyRecord) =>
       Object.assign(record, { pluginVersion, failures: [], circuitOpenedAt: null });
-    });
+    return this.#changePlugin(pluginId, pluginVersion, reset, { replacesDamaged: true });
   }
 
   markPermissionsRevoked(pluginId: string, pluginVersion: string): Promise<ExternalPluginSafetyState> {
@@ -140,23 +141,28 @@ export class ExternalPluginSafetyRepository {
     pluginId: string,
     pluginVersion: string,
     change: (record: ExternalPluginSafetyRecord, now: string) => void,
+    options?: { replacesDamaged: boolean },
   ): Promise<ExternalPluginSafetyState> {
     return this.#change(({ plugins }, now) => {
       const record = plugins[pluginId] ?? newRecord(pluginVersion);
       change(record, now);
       plugins[pluginId] = record;
-    });
+    }, options);
   }
 
-  #change(change: (state: ExternalPluginSafetyState, now: string) => void): Promise<ExternalPluginSafetyState> {
+  #change(
+    change: (state: ExternalPluginSafetyState, now: string) => void,
+    { replacesDamaged = false } = {},
+  ): Promise<ExternalPluginSafetyState> {
     return stored(async () => {
       const now = momentOf(this.#clock);
-      const { data } = await this.#scope.update(defaultSafetyState, (old) => {
-        const state = stateSchema.parse(old);
+      const apply = (old: unknown) => {
+        const isDamaged = replacesDamaged && !stateSchema.safeParse(old).success;
+        const state = stateSchema.parse(isDamaged ? defaultSafetyState : old);
         change(state, now);
         return stateSchema.parse(state);
-      });
-      return parseState(data);
+      };
+      return parseState((await this.#scope.update(defaultSafetyState, apply, { replacesDamaged })).data);
     });
   }
 }

@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 import { deepFreeze } from '../../../shared/json.ts';
+import type { Log } from '../../base/log.ts';
 import { SerialQueue } from '../../base/serialQueue.ts';
 import { dottedNamePattern } from '../base/dottedName.ts';
 import type { ExternalPluginHostState } from '../base/localLifecycle.ts';
@@ -81,17 +82,18 @@ export class ExternalPluginSafetySupervisor {
   readonly #operations = new SerialQueue();
   readonly #failures = new SerialQueue();
   readonly #news = new Emitter<{ failure: [ExternalPluginHostFailure] }>();
-  /** What could not be remembered could happen again and again. */
-  #persistenceError: unknown;
+  readonly #log: Pick<Log, 'logError'>;
 
   constructor(given: {
     /** Its scopes belong to nobody else. */
     storage: Pick<PluginStorageManager, 'scope'>;
     /** Asked each time: the plugin host may have been replaced. */
     resolveBroker: () => SupervisedBroker;
+    log: Pick<Log, 'logError'>;
     clock?: Pick<Clock, 'after' | 'now'>;
   }) {
     this.#resolveBroker = given.resolveBroker;
+    this.#log = given.log;
     this.#clock = given.clock ?? systemClock;
     this.#repository = new ExternalPluginSafetyRepository(given.storage, this.#clock);
   }
@@ -117,7 +119,7 @@ export class ExternalPluginSafetySupervisor {
 
   start(pluginId: string): Promise<ExternalPluginHostSnapshot> {
     return this.#operations.run(async () => {
-      await this.#flushFailures();
+      await this.#failuresStored();
       const registered = this.#registered(pluginId);
       assertMayStart(pluginId, await this.#repository.read());
       if (isRunning(registered)) throw refusal('INVALID_STATE', pluginId, 'external plugin已经启动');
@@ -131,7 +133,7 @@ export class ExternalPluginSafetySupervisor {
       try {
         return await host.start();
       } catch (error) {
-        await this.#flushFailures();
+        await this.#failuresStored();
         throw error;
       }
     });
@@ -175,17 +177,20 @@ export class ExternalPluginSafetySupervisor {
     return this.#thenDiagnose(() => this.#repository.setSafeMode(false));
   }
 
-  /** Lets a plugin start again that has failed too often. */
+  /** Lets a plugin start again that has failed too often. Where nobody knows any more what has failed, all begin anew. */
   resetCircuit(pluginId: string): Promise<ExternalPluginSafetyDiagnostics> {
     return this.#thenDiagnose(async () => {
-      await this.#flushFailures();
+      await this.#failuresStored();
       const registered = this.#registered(pluginId);
       assertInactive(registered);
-      const { plugins } = await this.#repository.read();
-      if (plugins[pluginId]?.permissionsRevokedAt) {
+      const state = await this.#repository.read().catch((error) => {
+        if (error.code !== 'STATE_CORRUPT') throw error;
+      });
+      const record = state?.plugins[pluginId];
+      if (record?.permissionsRevokedAt) {
         throw refusal('PERMISSIONS_REVOKED', pluginId, '权限撤销后必须先重新授权');
       }
-      await this.#repository.resetCircuit(pluginId, registered.pluginVersion);
+      if (!state || record?.circuitOpenedAt) await this.#repository.resetCircuit(pluginId, registered.pluginVersion);
     });
   }
 
@@ -278,15 +283,12 @@ export class ExternalPluginSafetySupervisor {
   #note(failure: ExternalPluginHostFailure): void {
     this.#failures
       .run(() => this.#repository.recordFailure(failure))
-      .catch((error) => {
-        this.#persistenceError ??= error;
-      });
+      .catch((error) => this.#log.logError('plugins.failureNotRemembered', error, { pluginId: failure.pluginId }));
     this.#news.emit('failure', failure);
   }
 
-  async #flushFailures(): Promise<void> {
-    await this.#failures.run(() => {});
-    if (this.#persistenceError) throw this.#persistenceError;
+  #failuresStored(): Promise<void> {
+    return this.#failures.run(() => {});
   }
 
   async #diagnose(): Promise<ExternalPluginSafetyDiagnostics> {
@@ -294,7 +296,7 @@ export class ExternalPluginSafetySupervisor {
     const policy = { failureWindowMs, failureThreshold, manualResetRequired: true } as const;
     const common = { schemaVersion: 1, generatedAt, policy } as const;
     try {
-      await this.#flushFailures();
+      await this.#failuresStored();
       const state = await this.#repository.read();
       const plugins = this.#describe(state, generatedAt);
       return deepFreeze({ ...common, storageStatus: 'healthy', safeMode: state.safeMode, plugins });

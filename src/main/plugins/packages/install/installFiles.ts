@@ -72,7 +72,7 @@ export async function ensurePrivateInstallDirectory(path: string, disk: PatientD
   }
 }
 
-function assertRealFolder(path: string): void {
+export function assertRealFolder(path: string): void {
   if (statusOf(path)?.isDirectory()) return;
   throw new PluginInstallV1Error('INSTALLED_STATE_INVALID', '插件安装路径必须是普通目录', { path });
 }

@@ -55,11 +55,6 @@ export type PluginInstallRecord = z.infer<typeof installRecordSchema>;
 
 export const installLockOwnerSchema = z.strictObject({ schemaVersion, pid: z.int().min(1), startedAt: moment });
 
-export interface PluginRecoveryOutcome {
-  readonly pluginId: string;
-  readonly outcome: 'clean' | 'committed' | 'rolled-back';
-}
-
 export type PluginInstallCode =
   | 'INVALID_INSTALL_ROOT'
   | 'INVALID_PLUGIN_ID'
@@ -73,7 +68,7 @@ export type PluginInstallCode =
 
 export class PluginInstallV1Error extends CodedError<PluginInstallCode> {
   override readonly name = 'PluginInstallV1Error';
-  /** What somebody has to look at before anything can be installed again. */
+  /** Where it is. */
   readonly path: string | undefined;
 
   constructor(code: PluginInstallCode, message: string, { cause, path }: { cause?: unknown; path?: string } = {}) {

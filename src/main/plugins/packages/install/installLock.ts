@@ -1,15 +1,15 @@
+import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { canonicalizeJcs } from '../../../base/canonicalJson.ts';
 import type { PatientDisk } from '../../../base/disk.ts';
 import { statusOf } from '../../../base/realFile.ts';
-import { readCanonicalStateFile, writeNewFile } from './installFiles.ts';
+import { readCanonicalStateFile } from './installFiles.ts';
 import { installerSchemaVersion, installLockOwnerSchema, PluginInstallV1Error } from './installFormat.ts';
 
 /** Those that this process holds. Any other lock with its number was left by a process that had the number before. */
 const held = new Set<string>();
-
-const busy = (message: string, cause?: unknown) => new PluginInstallV1Error('INSTALL_BUSY', message, { cause });
 
 /** Keeps other processes and other operations out. Nobody waits: whoever comes second is refused. */
 export async function withInstallLock<Result>(
@@ -18,71 +18,73 @@ export async function withInstallLock<Result>(
   operation: () => Promise<Result>,
 ): Promise<Result> {
   const lock = join(root, '.install-lock');
-  if (held.has(lock)) throw busy('插件安装器当前被其他进程占用');
+  if (held.has(lock)) throw new PluginInstallV1Error('INSTALL_BUSY', '插件安装器当前被占用');
   held.add(lock);
   try {
-    await takeLock(lock, disk);
+    const owner = await takeLock(lock, disk);
     try {
       return await operation();
     } finally {
-      await release(lock, disk);
+      await remove(lock, owner, disk);
     }
   } finally {
     held.delete(lock);
   }
 }
 
-async function takeLock(lock: string, disk: PatientDisk): Promise<void> {
-  try {
-    await disk.claimFolder(lock);
-  } catch (error) {
-    if (statusOf(lock) && !isStale(lock)) throw busy('插件安装器当前被其他进程占用', error);
-    try {
-      await disk.removeFolder(lock);
-      await disk.claimFolder(lock);
-    } catch (cause) {
-      throw busy('插件安装器当前被占用', cause);
-    }
-  }
+/**
+ * A lock is a folder with the name of its owner in it. It comes into its place by one renaming, which fails while
+ * another one is there, and goes by the name of its owner, which is new for each: nobody can remove one that he has not
+ * seen. Nothing is flushed, because after a power cut nobody holds a lock.
+ */
+async function takeLock(lock: string, disk: PatientDisk): Promise<string> {
+  const id = randomUUID();
+  const [mine, owner] = [`${lock}-${id}`, `${id}.json`];
   try {
     const startedAt = new Date().toISOString();
-    const owner = { schemaVersion: installerSchemaVersion, pid: process.pid, startedAt };
-    await writeNewFile(join(lock, 'owner.json'), canonicalizeJcs(owner), disk);
-    await disk.flushFolder(lock);
+    await disk.claimFolder(mine);
+    const content = { schemaVersion: installerSchemaVersion, pid: process.pid, startedAt };
+    await disk.write(join(mine, owner), canonicalizeJcs(content), 0o600);
+    for (const other of readOwners(lock)) {
+      if (!isStale(join(lock, other))) throw new Error('Somebody is at work');
+      await remove(lock, other, disk);
+    }
+    await disk.rename(mine, lock);
+    return owner;
   } catch (cause) {
-    await release(lock, disk);
-    throw busy('无法持久化插件安装锁', cause);
+    await disk.removeFolder(mine);
+    throw new PluginInstallV1Error('INSTALL_BUSY', '插件安装器当前被占用', { cause });
   }
 }
 
 /** What was done is done: a lock that stays is taken by the next operation. */
-async function release(lock: string, disk: PatientDisk): Promise<void> {
+async function remove(lock: string, owner: string, disk: PatientDisk): Promise<void> {
   try {
-    await disk.removeFolder(lock);
-    await disk.flushFolder(join(lock, '..'));
+    await disk.remove(join(lock, owner));
+    await disk.removeEmptyFolder(lock);
   } catch {}
 }
 
+const readOwners = (lock: string): string[] => (statusOf(lock) ? readdirSync(lock) : []);
+
 /** Clocks and disks tell the time a little differently. */
 const toleranceMs = 1000;
-/** Whoever makes a lock writes his name into it at once. */
-const namelessMs = 10_000;
 
-function isStale(lock: string): boolean {
-  const now = Date.now();
-  const owner = readOwner(lock);
-  if (!owner) {
-    const madeAt = statusOf(lock)?.mtimeMs ?? 0;
-    return madeAt < Math.max(performance.timeOrigin - toleranceMs, now - namelessMs);
-  }
+function isStale(path: string): boolean {
+  const owner = readOwner(path);
   // After a restart of the machine the number may belong to any program.
-  const machineStart = now - uptime() * 1000;
-  return owner.pid === process.pid || Date.parse(owner.startedAt) < machineStart - toleranceMs || !isRunning(owner.pid);
+  const machineStart = Date.now() - uptime() * 1000;
+  return (
+    !owner ||
+    owner.pid === process.pid ||
+    Date.parse(owner.startedAt) < machineStart - toleranceMs ||
+    !isRunning(owner.pid)
+  );
 }
 
-function readOwner(lock: string) {
+function readOwner(path: string) {
   try {
-    return readCanonicalStateFile(join(lock, 'owner.json'), installLockOwnerSchema, 'INSTALL_BUSY');
+    return readCanonicalStateFile(path, installLockOwnerSchema, 'INSTALL_BUSY');
   } catch {
     return null;
   }

@@ -3,13 +3,15 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PatientDisk } from '../../../base/disk.ts';
 import type { Log } from '../../../base/log.ts';
+import { statusOf } from '../../../base/realFile.ts';
 import { SerialQueue } from '../../../base/serialQueue.ts';
 import { dottedNamePattern } from '../../base/dottedName.ts';
+import type { InstalledPluginSnapshot } from '../../base/installedPlugin.ts';
 import type { TrustedSigningKeys } from '../packageFormat.ts';
 import { ensurePrivateInstallDirectory } from './installFiles.ts';
 import { PluginInstallV1Error } from './installFormat.ts';
 import { withInstallLock } from './installLock.ts';
-import { PluginFolder, type Recovered } from './pluginFolder.ts';
+import { type FoundPlugin, nothingFound, PluginFolder } from './pluginFolder.ts';
 
 export interface InstallRootOptions {
   readonly rootDirectory: string;
@@ -18,15 +20,17 @@ export interface InstallRootOptions {
   readonly disk: PatientDisk;
 }
 
-/** A plugin that was moved out of the way. Only its files are still there. */
-const uninstalled = /^\.uninstall-[0-9a-f-]{36}$/;
+/** A plugin that was moved out of the way, or a lock that nobody got. */
+const discarded = /^\.(uninstall|install-lock)-[0-9a-f-]{36}$/;
 
-/** The folder of all installed plugins. One file in it that is damaged or strange stops everything, and the log names it. */
+/** The folder of all installed plugins. What is damaged or strange in it costs its own plugin at most, and the log names it. */
 export class InstallRoot {
   readonly #given: InstallRootOptions;
   readonly #plugins: string;
   /** The lock refuses whoever comes second. That is for other programs, not for our own parts. */
   readonly #queue = new SerialQueue();
+  /** Once is enough. */
+  readonly #told = new Set<string>();
 
   constructor(given: InstallRootOptions) {
     this.#given = given;
@@ -34,63 +38,85 @@ export class InstallRoot {
   }
 
   folderOf(pluginId: string): PluginFolder {
-    return new PluginFolder(join(this.#plugins, pluginId), pluginId, this.#given);
+    const { trustedKeys, disk } = this.#given;
+    return new PluginFolder(join(this.#plugins, pluginId), pluginId, { trustedKeys, disk, tell: this.#tell });
   }
 
-  /** Nobody else changes anything meanwhile, and what was cut short before is finished or undone. */
-  async whileInOrder<Result>(
-    operation: (installed: ReadonlyMap<string, Recovered>) => Promise<Result>,
-  ): Promise<Result> {
-    const { rootDirectory, disk } = this.#given;
+  /** Fails for a damaged plugin. What is whole can be read whatever the disk and other programs do. */
+  async read(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     return this.#queue.run(async () => {
-      await ensurePrivateInstallDirectory(rootDirectory, disk);
-      await ensurePrivateInstallDirectory(this.#plugins, disk);
-      return withInstallLock(rootDirectory, disk, async () => {
-        await this.#removeUninstalled();
-        return operation(await this.#recoverAll());
-      });
+      const found = await this.#look(pluginId);
+      if (found.leftovers.length || this.#findDiscarded().length) {
+        await this.#whileLocked(() => this.folderOf(pluginId).recover()).catch(this.#tell);
+      }
+      return found.snapshot;
     });
   }
 
-  async recover(pluginId: string): Promise<Recovered> {
-    try {
-      return await this.folderOf(pluginId).recover();
-    } catch (error) {
-      this.#tell(error);
-      throw error;
-    }
+  /**
+   * Nobody else changes anything meanwhile, and what was cut short before is finished or undone. `replacesDamaged`: a
+   * damaged plugin is removed, instead of keeping the change from happening.
+   */
+  async whileChanging<Result>(
+    pluginId: string,
+    change: (found: FoundPlugin) => Promise<Result>,
+    { replacesDamaged = false } = {},
+  ): Promise<Result> {
+    return this.#queue.run(async () => {
+      await ensurePrivateInstallDirectory(this.#given.rootDirectory, this.#given.disk);
+      await ensurePrivateInstallDirectory(this.#plugins, this.#given.disk);
+      return this.#whileLocked(async () => {
+        const found = await this.#look(pluginId).catch(async (damage) => {
+          if (!replacesDamaged) throw damage;
+          await this.remove(pluginId);
+          return nothingFound;
+        });
+        await this.folderOf(pluginId).clean(found);
+        return change(found);
+      });
+    });
   }
 
   /** From the renaming on the plugin is gone, whole. */
   async remove(pluginId: string): Promise<void> {
     const { rootDirectory, disk } = this.#given;
     await disk.rename(join(this.#plugins, pluginId), join(rootDirectory, `.uninstall-${randomUUID()}`));
-    await this.#removeUninstalled();
+    await this.#removeDiscarded();
   }
 
-  async #recoverAll(): Promise<ReadonlyMap<string, Recovered>> {
-    const installed = new Map<string, Recovered>();
-    for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
-      if (!entry.isDirectory() || !dottedNamePattern.test(entry.name)) {
-        const path = join(this.#plugins, entry.name);
-        const stranger = new PluginInstallV1Error(
-          'INSTALLED_STATE_INVALID',
-          `插件安装根目录包含未知条目：${entry.name}`,
-          { path },
-        );
-        this.#tell(stranger);
-        throw stranger;
-      }
-      installed.set(entry.name, await this.recover(entry.name));
+  async #look(pluginId: string): Promise<FoundPlugin> {
+    this.#nameStrangers();
+    try {
+      return await this.folderOf(pluginId).look();
+    } catch (cause) {
+      const path = join(this.#plugins, pluginId);
+      const damage =
+        cause instanceof PluginInstallV1Error
+          ? cause
+          : new PluginInstallV1Error('INSTALLED_STATE_INVALID', '已安装插件不可读', { cause, path });
+      this.#tell(damage);
+      throw damage;
     }
-    return installed;
+  }
+
+  #whileLocked<Result>(operation: () => Promise<Result>): Promise<Result> {
+    const { rootDirectory, disk } = this.#given;
+    return withInstallLock(rootDirectory, disk, async () => {
+      await this.#removeDiscarded();
+      return operation();
+    });
+  }
+
+  #findDiscarded(): string[] {
+    const { rootDirectory } = this.#given;
+    return statusOf(rootDirectory) ? readdirSync(rootDirectory).filter((name) => discarded.test(name)) : [];
   }
 
   /** What cannot be removed now is in nobody's way, and goes next time. */
-  async #removeUninstalled(): Promise<void> {
-    const { rootDirectory, disk, log } = this.#given;
+  async #removeDiscarded(): Promise<void> {
+    const { rootDirectory, disk } = this.#given;
     try {
-      const names = readdirSync(rootDirectory).filter((name) => uninstalled.test(name));
+      const names = this.#findDiscarded();
       if (!names.length) return;
       // After a power cut a plugin must not be back in its place with half of its files.
       await disk.flushFolder(this.#plugins);
@@ -98,12 +124,24 @@ export class InstallRoot {
       for (const name of names) await disk.removeFolder(join(rootDirectory, name));
       await disk.flushFolder(rootDirectory);
     } catch (error) {
-      log.logError('plugins.uninstalledFilesStay', error);
+      this.#given.log.logError('plugins.uninstalledFilesStay', error);
     }
   }
 
-  #tell(error: unknown): void {
-    const { path, cause } = error as { path?: string; cause?: unknown };
-    this.#given.log.logError('plugins.installFolderDamaged', error, { path, reason: cause });
+  #nameStrangers(): void {
+    if (!statusOf(this.#plugins)) return;
+    for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
+      if (entry.isDirectory() && dottedNamePattern.test(entry.name)) continue;
+      const path = join(this.#plugins, entry.name);
+      this.#tell(new PluginInstallV1Error('INSTALLED_STATE_INVALID', '插件安装根目录包含未知条目', { path }));
+    }
   }
+
+  readonly #tell = (error: unknown): void => {
+    const { path, message, cause } = error as { path?: string; message?: string; cause?: unknown };
+    const what = `${message} ${path}`;
+    if (this.#told.has(what)) return;
+    this.#told.add(what);
+    this.#given.log.logError('plugins.installFolderDamaged', error, { path, reason: cause });
+  };
 }

@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { PatientDisk } from '../../../base/disk.ts';
@@ -151,10 +151,10 @@ test.each(changes)(
       const disk = new MortalDisk(kills);
       await change(open(disk), id).catch(() => {});
       isKilled = disk.isDead;
-      forgetNewLock();
       const found = await versionsOf();
       expect(isKilled ? [before, after] : [after], `killed at ${kills}: ${disk.steps.at(-1)}`).toContainEqual(found);
-      expect(readdirSync(root)).toEqual(['plugins']);
+      // A lock that was left there is taken by whoever needs it.
+      expect(readdirSync(root).filter((name) => name !== '.install-lock')).toEqual(['plugins']);
       expect(readdirSync(join(root, 'plugins'))).toEqual(found ? [codex, dsh] : [dsh]);
       if (!found) continue;
       expect(readdirSync(join(root, 'plugins', codex)).sort()).toEqual(['state.json', 'versions']);
@@ -164,12 +164,6 @@ test.each(changes)(
     rmSync(template, { recursive: true });
   },
 );
-
-/** One without a name counts for as long as somebody could still be writing it. */
-function forgetNewLock(): void {
-  const lock = join(root, '.install-lock');
-  if (existsSync(lock)) utimesSync(lock, 0, 0);
-}
 
 test('nothing is named before it is on the disk, and nothing goes before its successor is', async () => {
   for (const archive of [one!, two!]) await open().installArchive(archive);
@@ -200,8 +194,8 @@ test('nothing is named before it is on the disk, and nothing goes before its suc
     'flushFolder agent.codex',
     'flushFolder agent.codex',
     'removeFolder OLDEST',
+    'removeFolder transaction.json',
     'flushFolder versions',
-    'remove transaction.json',
     'flushFolder agent.codex',
   ]);
 });
@@ -225,9 +219,9 @@ test('a step that fails leaves the old version, or counts as done when the new o
   let isJournalGone = false;
   const lastFlushFails: PatientDisk = {
     ...hastyDisk,
-    remove(path) {
-      hastyDisk.remove(path);
-      isJournalGone = true;
+    removeFolder(path) {
+      hastyDisk.removeFolder(path);
+      isJournalGone = path.endsWith('transaction.json');
     },
     flushFolder() {
       if (!isJournalGone) return;
@@ -254,75 +248,114 @@ test('a step that fails leaves the old version, or counts as done when the new o
   ]);
 });
 
-test('what is damaged or strange stops every operation until somebody looks at it', async () => {
-  const { snapshot } = await open().installArchive(one!);
+test('what is damaged costs its own plugin, and what is strange nobody; both are named in the log', async () => {
+  await open().installArchive(one!);
+  const { snapshot } = await open().installArchive(two!);
+  await open().installArchive(neighbour);
   const { packageDirectory, installId } = snapshot.current;
   const plugin = join(root, 'plugins', codex);
-  const strangers = [
-    join(root, 'plugins', '.DS_Store'),
-    join(plugin, 'notes.txt'),
-    join(plugin, 'versions', '.DS_Store'),
-    join(packageDirectory, 'payload/extra.mjs'),
-  ];
-  for (const path of strangers) {
-    writeFileSync(path, '');
-    await expect(open().installArchive(neighbour)).rejects.toThrow(
-      expect.objectContaining({ code: 'INSTALLED_STATE_INVALID' }),
-    );
-    expect(path).toContain(logged.at(-1)!.split(' ')[1]);
-    rmSync(path);
-  }
-  for (const path of [
-    join(packageDirectory, 'payload/main.mjs'),
-    join(plugin, 'state.json'),
-    join(plugin, 'versions', installId, 'install.json'),
-  ]) {
+  const strangers = [join(root, 'plugins/.DS_Store'), join(plugin, 'notes.txt'), join(plugin, 'versions/.DS_Store')];
+  for (const path of strangers) writeFileSync(path, '');
+  const installer = open();
+  expect([await installer.readInstalledPlugin(codex), await versionsOf(codex)]).toEqual([snapshot, ['1.1.0', '1.0.0']]);
+  expect(logged.slice(0, 3).sort()).toEqual(strangers.map((path) => `plugins.installFolderDamaged ${path}`).sort());
+  expect(strangers.every(existsSync)).toBe(true);
+
+  const extra = join(packageDirectory, 'payload/extra.mjs');
+  writeFileSync(extra, '');
+  await expect(installer.readInstalledPlugin(codex)).rejects.toThrow('重新验签');
+  rmSync(extra);
+  const state = join(plugin, 'state.json');
+  for (const path of [join(packageDirectory, 'payload/main.mjs'), state, join(packageDirectory, '../install.json')]) {
     const whole = readFileSync(path);
     writeFileSync(path, `${whole} `);
-    await expect(open().recoverPendingInstalls()).rejects.toThrow(
-      expect.objectContaining({ code: 'INSTALLED_STATE_INVALID' }),
-    );
+    const damaged = expect.objectContaining({ code: 'INSTALLED_STATE_INVALID' });
+    await expect(open().readInstalledPlugin(codex)).rejects.toThrow(damaged);
+    await expect(open().uninstallPlugin(codex, installId)).rejects.toThrow(damaged);
+    expect(path).toContain(logged.at(-1)!.split(' ')[1]);
+    expect(await versionsOf(dsh)).toEqual(['1.0.0', undefined]);
     writeFileSync(path, whole);
   }
   await expect(open(undefined, { trustedKeys: new Map() }).readInstalledPlugin(codex)).rejects.toThrow('重新验签');
   expect(await open(undefined, { appVersion: '9.0.0' }).readInstalledPlugin(codex)).toEqual(snapshot);
+
+  // Of a version that nobody uses only the way back goes.
+  rmSync(join(snapshot.previous!.packageDirectory, 'payload/main.mjs'));
+  expect(await versionsOf(codex)).toEqual(['1.1.0', undefined]);
+  expect(await open().rollbackToPrevious(codex, installId)).toBeNull();
+  expect(await open().installArchive(three!)).toMatchObject({ version: '1.2.0', previousVersion: '1.1.0' });
 });
+
+test('a damaged plugin can be installed anew and removed', async () => {
+  const damage = () => writeFileSync(join(root, 'plugins', codex, 'state.json'), '');
+  await open().installArchive(two!);
+  await open().discardDamaged(codex);
+  expect(await versionsOf()).toEqual(['1.1.0', undefined]);
+  damage();
+  expect(await open().installArchive(one!)).toMatchObject({ status: 'installed', version: '1.0.0' });
+  damage();
+  await open().discardDamaged(codex);
+  expect([await versionsOf(), files()]).toEqual([null, ['plugins']]);
+});
+
+test('what is whole can be read from a full disk, and while somebody else is at work', async () => {
+  const { snapshot } = await open().installArchive(one!);
+  writeFileSync(join(root, 'plugins', codex, `.state-${snapshot.current.installId}.tmp`), 'cut short');
+  const refuse = () => {
+    throw new Error('No space left');
+  };
+  const full: PatientDisk = { ...hastyDisk, createFolder: refuse, claimFolder: refuse, write: refuse };
+  expect(await open(full).readInstalledPlugin(codex)).toEqual(snapshot);
+  lockAs(process.ppid, new Date());
+  expect(await open().readInstalledPlugin(codex)).toEqual(snapshot);
+});
+
+const lock = () => join(root, '.install-lock');
+
+function lockAs(pid: number, startedAt: Date, name = 'owner.json'): void {
+  mkdirSync(lock());
+  writeFileSync(join(lock(), name), JSON.stringify({ pid, schemaVersion: 1, startedAt }));
+}
 
 test('a lock keeps others out for as long as whoever holds it may live', async () => {
   const installer = open();
-  const inTurn = [
-    installer.installArchive(one!),
-    installer.installArchive(neighbour),
-    installer.readInstalledPlugin(dsh),
-  ];
+  const inTurn = [installer.installArchive(one!), installer.installArchive(neighbour), installer.discardDamaged(dsh)];
   expect(await Promise.all(inTurn)).toHaveLength(3);
-  const both = await Promise.allSettled([open(), open()].map((installer) => installer.recoverPendingInstalls()));
+  const both = await Promise.allSettled([open(), open()].map((installer) => installer.discardDamaged(dsh)));
   const busy = { status: 'rejected', reason: expect.objectContaining({ code: 'INSTALL_BUSY' }) };
   expect(both).toEqual(expect.arrayContaining([expect.objectContaining({ status: 'fulfilled' }), busy]));
-  const now = new Date().toISOString();
-  const owner = (pid: number, startedAt: string) => JSON.stringify({ pid, schemaVersion: 1, startedAt });
-  const locks: [boolean, string | null, Date?][] = [
-    [false, owner(process.ppid, now)],
-    [true, owner(process.ppid, '2001-01-01T00:00:00.000Z')],
-    [true, owner(2 ** 30, now)],
-    [true, owner(process.pid, now)],
-    [false, ''],
-    [true, '', new Date(0)],
-    [false, null],
-    [true, null, new Date(0)],
+  const now = new Date();
+  const locks: [isStale: boolean, () => void][] = [
+    [false, () => lockAs(process.ppid, now)],
+    [true, () => lockAs(process.ppid, new Date(0))],
+    [true, () => lockAs(2 ** 30, now)],
+    [true, () => lockAs(process.pid, now)],
+    [true, () => mkdirSync(lock())],
   ];
-  for (const [isStale, name, madeAt = new Date()] of locks) {
-    const lock = join(root, '.install-lock');
-    mkdirSync(lock);
-    if (name !== null) writeFileSync(join(lock, 'owner.json'), name);
-    utimesSync(lock, madeAt, madeAt);
+  for (const [index, [isStale, make]] of locks.entries()) {
+    make();
     const answer = await open()
-      .recoverPendingInstalls()
+      .discardDamaged(dsh)
       .then(
         () => true,
         ({ code }) => code,
       );
-    expect([name, madeAt, answer]).toEqual([name, madeAt, isStale || 'INSTALL_BUSY']);
-    rmSync(lock, { recursive: true, force: true });
+    expect([index, answer, existsSync(lock())]).toEqual([index, isStale || 'INSTALL_BUSY', !isStale]);
+    rmSync(lock(), { recursive: true, force: true });
   }
+});
+
+test('nobody removes a lock that he has not seen', async () => {
+  lockAs(2 ** 30, new Date());
+  // Both find it stale, and the other one is quicker.
+  const slow: PatientDisk = {
+    ...hastyDisk,
+    remove(path) {
+      rmSync(lock(), { recursive: true });
+      lockAs(process.ppid, new Date(), 'other.json');
+      hastyDisk.remove(path);
+    },
+  };
+  await expect(open(slow).installArchive(one!)).rejects.toThrow(expect.objectContaining({ code: 'INSTALL_BUSY' }));
+  expect(readdirSync(lock())).toEqual(['other.json']);
 });

@@ -18,14 +18,9 @@ import { PluginArchiveV1Error, readPluginArchive } from '../archive.ts';
 import type { VerifiedPluginPackage } from '../packageFormat.ts';
 import { verifyPluginPackage } from '../verifyPackage.ts';
 import { describePackage, type PackageDescription } from './installedVersion.ts';
-import {
-  installerSchemaVersion,
-  type PluginInstallState,
-  PluginInstallV1Error,
-  type PluginRecoveryOutcome,
-} from './installFormat.ts';
+import { installerSchemaVersion, type PluginInstallState, PluginInstallV1Error } from './installFormat.ts';
 import { InstallRoot, type InstallRootOptions } from './installRoot.ts';
-import type { PluginFolder, Recovered } from './pluginFolder.ts';
+import type { FoundPlugin, PluginFolder } from './pluginFolder.ts';
 
 export interface PluginInstallerOptions extends Omit<InstallRootOptions, 'disk'> {
   readonly appVersion: string;
@@ -46,7 +41,8 @@ export class PluginInstaller {
   readonly #given: PluginInstallerOptions;
   readonly #root: InstallRoot;
   /** What several readers share, for as long as any of them is at it. */
-  readonly #look: { readers: number; installed?: Promise<ReadonlyMap<string, Recovered>> | undefined } = { readers: 0 };
+  readonly #seen = new Map<string, Promise<InstalledPluginSnapshot | null>>();
+  #readers = 0;
 
   constructor(given: PluginInstallerOptions) {
     const { rootDirectory, appVersion, platform, disk = patientDisk } = given;
@@ -74,12 +70,12 @@ export class PluginInstaller {
 
   /** None when there is no version to go back to. Both versions stay. */
   async rollbackToPrevious(pluginId: string, expectedCurrentInstallId: string): Promise<PluginRollbackResult | null> {
-    return this.#changeCurrent(pluginId, expectedCurrentInstallId, '回滚', async (old) => {
+    return this.#changeCurrent(pluginId, expectedCurrentInstallId, '回滚', async (old, oldState) => {
       if (!old.previous) return null;
       const { installId, version } = old.previous;
       const state: PluginInstallState = {
-        ...stateOf(old),
-        generation: old.generation + 1,
+        ...oldState,
+        generation: oldState.generation + 1,
         currentInstallId: installId,
         previousInstallId: old.current.installId,
       };
@@ -97,28 +93,29 @@ export class PluginInstaller {
     });
   }
 
-  async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
+  /** Removes a plugin that cannot be read. One that is whole stays. */
+  async discardDamaged(pluginId: string): Promise<void> {
     assertPluginId(pluginId);
-    const { readers, installed = this.#root.whileInOrder(async (found) => found) } = this.#look;
-    if (readers) this.#look.installed = installed;
-    return (await installed).get(pluginId)?.snapshot ?? null;
+    await this.#whileChanging(pluginId, async () => {}, { replacesDamaged: true });
   }
 
-  /** Each look at the disk checks all that is installed. Those who read within the operation share one, until a change. */
+  /** Fails for a damaged plugin, which is in nobody else's way. */
+  async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
+    assertPluginId(pluginId);
+    const seen = this.#seen.get(pluginId) ?? this.#root.read(pluginId);
+    if (this.#readers) this.#seen.set(pluginId, seen);
+    return seen;
+  }
+
+  /** Each look at a plugin checks all of its files. Those who read within the operation share one, until a change. */
   async lookOnce<Result>(operation: () => Promise<Result>): Promise<Result> {
-    this.#look.readers++;
+    this.#readers++;
     try {
       return await operation();
     } finally {
-      this.#look.readers--;
-      if (!this.#look.readers) this.#look.installed = undefined;
+      this.#readers--;
+      if (!this.#readers) this.#seen.clear();
     }
-  }
-
-  recoverPendingInstalls(): Promise<readonly PluginRecoveryOutcome[]> {
-    return this.#root.whileInOrder(async (installed) =>
-      deepFreeze([...installed].map(([pluginId, { outcome }]) => ({ pluginId, outcome }))),
-    );
   }
 
   /** Touches nothing but the version that the caller has seen. */
@@ -126,19 +123,18 @@ export class PluginInstaller {
     pluginId: string,
     expectedInstallId: string,
     action: '回滚' | '卸载',
-    change: (installed: InstalledPluginSnapshot) => Promise<Result>,
+    change: (installed: InstalledPluginSnapshot, state: PluginInstallState) => Promise<Result>,
   ): Promise<Result | null> {
     assertPluginId(pluginId);
     if (!uuidV4Pattern.test(expectedInstallId)) {
       throw refusal('INSTALLED_STATE_INVALID', `${action}目标的当前安装ID无效`);
     }
-    return this.#whileChanging(async (installed) => {
-      const snapshot = installed.get(pluginId)?.snapshot;
-      if (!snapshot) return null;
+    return this.#whileChanging(pluginId, async ({ snapshot, state }) => {
+      if (!snapshot || !state) return null;
       if (snapshot.current.installId !== expectedInstallId) {
         throw refusal('INSTALLED_STATE_INVALID', `插件当前版本已变化，拒绝${action}`);
       }
-      return deepFreeze(await change(snapshot));
+      return deepFreeze(await change(snapshot, state));
     });
   }
 
@@ -147,8 +143,7 @@ export class PluginInstaller {
     onVerified?.(verified);
     const description = await describePackage(files, verified);
     const { pluginId } = description;
-    return this.#whileChanging(async (installed) => {
-      const old = installed.get(pluginId)?.snapshot ?? null;
+    const install = async ({ snapshot: old, state }: FoundPlugin): Promise<PluginInstallResult> => {
       if (old && isInstalled(old.current, description)) return resultOf(old, 'unchanged', false);
       const { appVersion, platform, clock = systemClock } = this.#given;
       const record = {
@@ -158,18 +153,17 @@ export class PluginInstaller {
         installedAt: new Date(clock.now()).toISOString(),
         installedFor: { appVersion, platform },
       } as const;
-      const add = (folder: PluginFolder) => folder.add(files, record, old && stateOf(old));
+      const add = (folder: PluginFolder) => folder.add(files, record, state);
       const complaint = `插件${pluginId}安装失败并已回滚`;
       const { snapshot, recovered } = await this.#change(pluginId, record.installId, add, complaint);
       return resultOf(snapshot, 'installed', recovered);
-    });
+    };
+    return this.#whileChanging(pluginId, install, { replacesDamaged: true });
   }
 
   /** What was seen before does not hold afterwards, whatever came of it. */
-  #whileChanging<Result>(change: (installed: ReadonlyMap<string, Recovered>) => Promise<Result>): Promise<Result> {
-    return this.#root.whileInOrder(change).finally(() => {
-      this.#look.installed = undefined;
-    });
+  #whileChanging<Result>(...given: Parameters<typeof InstallRoot.prototype.whileChanging<Result>>): Promise<Result> {
+    return this.#root.whileChanging(...given).finally(() => this.#seen.clear());
   }
 
   async #readPackage(archivePath: string, expectedId: string | undefined) {
@@ -193,14 +187,15 @@ export class PluginInstaller {
     complaint: string,
   ): Promise<{ snapshot: InstalledPluginSnapshot; recovered: boolean }> {
     let failure: unknown;
+    const folder = this.#root.folderOf(pluginId);
     try {
-      await change(this.#root.folderOf(pluginId));
-      const { snapshot } = await this.#root.recover(pluginId);
+      await change(folder);
+      const { snapshot } = await folder.recover();
       if (snapshot) return { snapshot, recovered: false };
     } catch (error) {
       failure = error;
     }
-    const { snapshot } = await this.#root.recover(pluginId).catch(() => {
+    const { snapshot } = await folder.recover().catch(() => {
       throw refusal('RECOVERY_FAILED', `插件${pluginId}安装失败且事务恢复失败`, { cause: failure });
     });
     if (snapshot?.current.installId === installId) return { snapshot, recovered: true };
@@ -223,14 +218,6 @@ function isInstalled(
   if (packageSha256 === current.packageSha256) return true;
   throw refusal('VERSION_CONFLICT', `插件${pluginId}同一版本对应不同签名内容`);
 }
-
-const stateOf = ({ pluginId, generation, current, previous }: InstalledPluginSnapshot): PluginInstallState => ({
-  schemaVersion: installerSchemaVersion,
-  pluginId,
-  generation,
-  currentInstallId: current.installId,
-  previousInstallId: previous?.installId ?? null,
-});
 
 const resultOf = (
   snapshot: InstalledPluginSnapshot,

@@ -9,6 +9,7 @@ import { compareCodeUnits } from '../digests.ts';
 import type { PluginPackageFile, TrustedSigningKeys } from '../packageFormat.ts';
 import { readVersionDirectory } from './installedVersion.ts';
 import {
+  assertRealFolder,
   ensurePrivateInstallDirectory,
   isSameJson,
   readCanonicalStateFile,
@@ -23,22 +24,32 @@ import {
   type PluginInstallState,
   type PluginInstallTransaction,
   PluginInstallV1Error,
-  type PluginRecoveryOutcome,
 } from './installFormat.ts';
 
-export interface Recovered {
-  readonly outcome: PluginRecoveryOutcome['outcome'];
+export interface FoundPlugin {
   /** None when nothing is installed. */
+  readonly state: PluginInstallState | null;
   readonly snapshot: InstalledPluginSnapshot | null;
+  /** What a step that was cut short has left. */
+  readonly leftovers: readonly string[];
 }
 
-/** What a step that was cut short leaves behind. */
+export const nothingFound: FoundPlugin = { state: null, snapshot: null, leftovers: [] };
+
+interface Given {
+  trustedKeys: TrustedSigningKeys;
+  disk: PatientDisk;
+  /** Hears of whatever is wrong and stops nobody. */
+  tell(error: PluginInstallV1Error): void;
+}
+
 const transient = /^\.(staging-[0-9a-f-]{36}|(state|transaction)-[0-9a-f-]{36}\.tmp)$/;
 const isExpected = (name: string) => ['state.json', 'transaction.json', 'versions'].includes(name);
 
 /**
  * All that is installed of one plugin. A version is complete before the state names it, and the state changes by a single
- * renaming; `recover` brings everything else in line with the state, after each change and after each interruption.
+ * renaming; `recover` brings everything else in line with the state, after each change and after each interruption. Files
+ * that nobody here has made stay where they are.
  */
 export class PluginFolder {
   readonly #id: string;
@@ -47,30 +58,42 @@ export class PluginFolder {
   readonly #journal: string;
   readonly #trustedKeys: TrustedSigningKeys;
   readonly #disk: PatientDisk;
+  readonly #tell: Given['tell'];
 
-  constructor(path: string, id: string, given: { trustedKeys: TrustedSigningKeys; disk: PatientDisk }) {
+  constructor(path: string, id: string, given: Given) {
     this.#id = id;
     this.#path = path;
     this.#versions = join(path, 'versions');
     this.#journal = join(path, 'transaction.json');
     this.#trustedKeys = given.trustedKeys;
     this.#disk = given.disk;
+    this.#tell = given.tell;
   }
 
-  async recover(): Promise<Recovered> {
-    if (!statusOf(this.#path)) return { outcome: 'clean', snapshot: null };
-    await this.#ensureFolders();
+  /** Changes nothing. Fails when what the state names is damaged. */
+  async look(): Promise<FoundPlugin> {
+    if (!statusOf(this.#path)) return nothingFound;
+    assertRealFolder(this.#path);
     const journal = readCanonicalStateFile(this.#journal, installTransactionSchema, 'RECOVERY_FAILED');
     const code = journal ? 'RECOVERY_FAILED' : 'INSTALLED_STATE_INVALID';
     const state = readCanonicalStateFile(join(this.#path, 'state.json'), installStateSchema, code);
-    const outcome = journal ? this.#judge(journal, state) : 'clean';
+    if (journal) this.#assertJournal(journal, state);
     const snapshot = state && (await this.#readSnapshot(state));
-    const leftovers = this.#findLeftovers(state);
-    if (!state) {
-      await this.#disk.removeFolder(this.#path);
-      await this.#disk.flushFolder(dirname(this.#path));
-    } else if (journal || leftovers.length) await this.#clean(leftovers);
-    return { outcome, snapshot };
+    return { state, snapshot, leftovers: this.#findLeftovers(state) };
+  }
+
+  async clean({ leftovers }: FoundPlugin): Promise<void> {
+    if (!leftovers.length) return;
+    // First the state is there to stay: one that came back after a power cut would name what goes now.
+    await this.#disk.flushFolder(this.#path);
+    for (const leftover of leftovers) await this.#disk.removeFolder(leftover);
+    for (const folder of new Set(leftovers.map(dirname))) await this.#disk.flushFolder(folder);
+  }
+
+  async recover(): Promise<FoundPlugin> {
+    const found = await this.look();
+    await this.clean(found);
+    return found;
   }
 
   /** Puts in a version, up to the moment from which it counts. */
@@ -117,7 +140,8 @@ export class PluginFolder {
     for (const path of [this.#path, this.#versions]) await ensurePrivateInstallDirectory(path, this.#disk);
   }
 
-  #judge(journal: PluginInstallTransaction, state: PluginInstallState | null): Recovered['outcome'] {
+  /** The change has been made or it has not. With anything else, nobody knows what the state is worth. */
+  #assertJournal(journal: PluginInstallTransaction, state: PluginInstallState | null): void {
     const { pluginId, transactionId, stagingName, targetInstallId, oldState, newState } = journal;
     const refusal = (message: string) => new PluginInstallV1Error('RECOVERY_FAILED', message, { path: this.#journal });
     const isSound =
@@ -125,8 +149,7 @@ export class PluginFolder {
       [targetInstallId, newState.currentInstallId].every((id) => id === transactionId) &&
       stagingName === `.staging-${transactionId}`;
     if (!isSound) throw refusal('插件安装事务位置合同无效');
-    if (isSameJson(state, newState)) return 'committed';
-    if (isSameJson(state, oldState)) return 'rolled-back';
+    if (isSameJson(state, newState) || isSameJson(state, oldState)) return;
     throw refusal(`插件${this.#id}事务状态既不匹配旧指针也不匹配新指针`);
   }
 
@@ -138,35 +161,35 @@ export class PluginFolder {
       if (version.pluginId === this.#id) return version;
       throw this.#invalid('插件版本目录身份与状态不一致', 'versions', id);
     };
-    return deepFreeze({
-      schemaVersion: installerSchemaVersion,
-      pluginId: this.#id,
-      generation,
-      current: await read(currentInstallId),
-      previous: previousInstallId === null ? null : await read(previousInstallId),
-    });
+    const current = await read(currentInstallId);
+    // A damaged version that nobody uses costs no more than the way back to it.
+    const previous =
+      previousInstallId === null
+        ? null
+        : await read(previousInstallId).catch((error) => {
+            this.#tell(error);
+            return null;
+          });
+    return deepFreeze({ schemaVersion: installerSchemaVersion, pluginId: this.#id, generation, current, previous });
   }
 
-  /** Whatever could be somebody else's stops everything, before anything is removed. */
   #findLeftovers(state: PluginInstallState | null): string[] {
-    const names = readdirSync(this.#path).filter((name) => !isExpected(name));
-    const stranger = names.find((name) => !transient.test(name));
-    if (stranger) throw this.#invalid(`插件安装目录包含未知条目：${stranger}`, stranger);
-    const versions = readdirSync(this.#versions, { withFileTypes: true });
-    const odd = versions.find((entry) => !entry.isDirectory() || !uuidV4Pattern.test(entry.name));
-    if (odd) throw this.#invalid(`插件versions目录包含未知条目：${odd.name}`, 'versions', odd.name);
+    const names = readdirSync(this.#path);
+    const versions = statusOf(this.#versions) ? readdirSync(this.#versions) : [];
+    const strangers = [
+      ...names.filter((name) => !isExpected(name) && !transient.test(name)).map((name) => [name]),
+      ...versions.filter((name) => !uuidV4Pattern.test(name)).map((name) => ['versions', name]),
+    ];
+    for (const stranger of strangers) this.#tell(this.#invalid('插件安装目录包含未知条目', ...stranger));
+    if (!state && !strangers.length) return [this.#path];
     const kept = [state?.currentInstallId, state?.previousInstallId];
-    const unnamed = versions.filter(({ name }) => !kept.includes(name));
-    return [...names.map((name) => join(this.#path, name)), ...unnamed.map(({ name }) => join(this.#versions, name))];
-  }
-
-  async #clean(leftovers: readonly string[]): Promise<void> {
-    // First the state is there to stay: one that came back after a power cut would name what goes now.
-    await this.#disk.flushFolder(this.#path);
-    for (const leftover of leftovers) await this.#disk.removeFolder(leftover);
-    await this.#disk.flushFolder(this.#versions);
-    await this.#disk.remove(this.#journal);
-    await this.#disk.flushFolder(this.#path);
+    return [
+      ...names.filter((name) => transient.test(name)).map((name) => join(this.#path, name)),
+      ...versions
+        .filter((name) => uuidV4Pattern.test(name) && !kept.includes(name))
+        .map((name) => join(this.#versions, name)),
+      ...(names.includes('transaction.json') ? [this.#journal] : []),
+    ];
   }
 
   async #writeStagingDirectory(

@@ -31,6 +31,8 @@ const installationStates: Labels<PluginInstallation['state']> = {
   active: { zh: '已安装 · 已启用', en: 'Installed · enabled' },
   'update-available': { zh: '有新版本', en: 'Update available' },
   failed: { zh: '上次操作失败', en: 'Last operation failed' },
+  damaged: { zh: '文件已损坏', en: 'Files damaged' },
+  starting: { zh: '正在启动', en: 'Starting' },
   unavailable: { zh: '暂不可用', en: 'Unavailable' },
 };
 
