@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 // An old Node, which has no `import.meta.dirname`, must come as far as being told that it is old.
 export const root = join(fileURLToPath(import.meta.url), '../..');
 
-const packages = {
+export const packages = {
   desktop: [
     'gjs',
     'gir1.2-gtk-3.0',
@@ -24,6 +24,7 @@ const packages = {
   bench: ['x11-utils'],
   links: ['openjdk-17-jdk-headless'],
   applications: ['mmdebstrap'],
+  desktops: ['mmdebstrap'],
 };
 
 /** Something that only the user can mend. */

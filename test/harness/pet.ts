@@ -1,13 +1,14 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { type ScreenOptions, startVirtualScreen } from '../../scripts/virtualScreen.mjs';
+import { type ScreenOptions, startVirtualScreen, VirtualScreen } from '../../scripts/virtualScreen.mjs';
 import { Pet } from './application.ts';
 
 export { Pet };
 
 export interface PetOptions {
-  screen?: ScreenOptions;
+  /** What a screen of its own shall be like, or one that is there already. */
+  screen?: ScreenOptions | VirtualScreen;
   /** Stand in the user-data folder before the start; objects as JSON. */
   userData?: Record<string, string | object>;
   /** Stand in the home folder before the start. */
@@ -21,7 +22,7 @@ export interface PetOptions {
 
 /** Starts the application on a screen of its own. Both end with the test, however it ends. */
 export async function startPet(options: PetOptions = {}): Promise<Pet> {
-  const screen = await startVirtualScreen(options.screen);
+  const screen = options.screen instanceof VirtualScreen ? options.screen : await startVirtualScreen(options.screen);
   const pet = new Pet(screen, options.environment ?? {}, options.program);
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await pet.leaveTraces(task.name);

@@ -1,0 +1,124 @@
+/** The desktops that the pet is tried on, each in a Debian of its own. */
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import * as fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { Hindrance, packages, say } from '../setup.mjs';
+
+/**
+ * @typedef {object} Desktop
+ * @property {string} name As it calls itself.
+ * @property {string} release Of Debian.
+ * @property {string} packages
+ * @property {string} start Runs until the desktop ends.
+ * @property {string} [settle] Once it is there.
+ * @property {Record<string, string>} [environment]
+ */
+
+/** Where the systems lie. Deleted, they are made anew, with the packages of the day. */
+export const folder = join(tmpdir(), 'desktops');
+
+const basis = `
+  mount passwd login util-linux at-spi2-core ca-certificates dbus git gnome-keyring imagemagick polkitd procps sudo
+  x11-utils x11-xserver-utils xdotool xvfb ${packages.desktop.join(' ')}`;
+
+/** All X screens of a machine share its network, and with it their numbers: this one takes any that is free. */
+const onVirtualScreen = (/** @type {string} */ start, options = '') => `
+  Xvfb -displayfd 3 -screen 0 1600x900x24 -nolisten tcp ${options} 3> $XDG_RUNTIME_DIR/display &
+  until [ -s $XDG_RUNTIME_DIR/display ]; do sleep 0.1; done
+  export DISPLAY=:$(cat $XDG_RUNTIME_DIR/display)
+  dbus-update-activation-environment --all
+  ${start}`;
+
+const wayland = { XDG_SESSION_TYPE: 'wayland', WAYLAND_DISPLAY: 'wayland-0' };
+
+const kde = {
+  name: 'KDE',
+  release: 'trixie',
+  packages: 'plasma-desktop plasma-workspace kwin-x11 breeze breeze-gtk-theme kde-config-gtk-style dolphin',
+};
+const kdeSettings = 'kwriteconfig6 --file kscreenlockerrc --group Daemon --key Autolock false';
+
+const gnome = {
+  name: 'GNOME',
+  release: 'trixie',
+  packages: 'gnome-shell gnome-settings-daemon gnome-shell-extension-appindicator nautilus xwayland',
+  // GNOME begins with an overview, which hides the pet.
+  settle: `gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell \
+    --method org.freedesktop.DBus.Properties.Set org.gnome.Shell OverviewActive '<false>'`,
+};
+const gnomeSettings = `
+  gsettings set org.gnome.shell welcome-dialog-last-shown-version 99
+  gsettings set org.gnome.shell enabled-extensions "['ubuntu-appindicators@ubuntu.com']"
+  gsettings set org.gnome.desktop.session idle-delay 0`;
+
+/** @type {Record<string, Desktop>} */
+export const desktops = {
+  xfce: {
+    name: 'XFCE',
+    release: 'bookworm',
+    packages: 'xfce4 xfce4-notifyd adwaita-icon-theme',
+    start: onVirtualScreen('xfce4-session'),
+  },
+  mate: {
+    name: 'MATE',
+    release: 'trixie',
+    packages: 'mate-desktop-environment-core mate-notification-daemon mate-themes',
+    start: onVirtualScreen('mate-session'),
+  },
+  kde: { ...kde, start: onVirtualScreen(`${kdeSettings}; startplasma-x11`) },
+  'kde-wayland': {
+    ...kde,
+    // The desktop is a window on the virtual screen, which hides: the pet belongs on the desktop.
+    start: onVirtualScreen(
+      `${kdeSettings}
+      kwin_wayland --x11-display $DISPLAY --width 1600 --height 900 --xwayland --socket wayland-0 kded6 plasmashell`,
+      '-nolisten unix',
+    ),
+    environment: { ...wayland, KDE_FULL_SESSION: 'true', KDE_SESSION_VERSION: '6' },
+  },
+  'gnome-x11': { ...gnome, start: onVirtualScreen(`${gnomeSettings}; gnome-shell --x11`) },
+  gnome: {
+    ...gnome,
+    // In its unsafe mode the shell lets everybody take pictures and move the pointer.
+    start: `${gnomeSettings}
+      gnome-shell --headless --unsafe-mode --wayland-display wayland-0 --virtual-monitor 1600x900`,
+    environment: wayland,
+  },
+};
+
+/** The folder of a Debian with this desktop, made by whoever wants it first. @param {Desktop} desktop */
+export async function systemOf({ name, release, packages }) {
+  const system = join(folder, `${name.toLowerCase()}-${release}`);
+  fs.mkdirSync(folder, { recursive: true });
+  // The lock goes with its program, and that with its input, however we end.
+  const lock = spawn('flock', [`${system}.lock`, 'sh', '-c', 'echo; exec cat'], { stdio: ['pipe', 'pipe', 'inherit'] });
+  await once(lock.stdout, 'data');
+  try {
+    if (!fs.existsSync(system)) make(system, release, `${basis} ${packages}`);
+  } finally {
+    lock.stdin.end();
+  }
+  return system;
+}
+
+/** @param {string} system @param {string} release @param {string} packages */
+function make(system, release, packages) {
+  say(`Making ${system}, which takes some minutes and 2 GB`);
+  const unfinished = `${system}.unfinished`;
+  fs.rmSync(unfinished, { recursive: true, force: true });
+  const include = `--include=${packages.trim().split(/\s+/).join(',')}`;
+  try {
+    execFileSync('mmdebstrap', ['--quiet', '--variant=apt', include, release, unfinished], { stdio: 'inherit' });
+  } catch {
+    throw new Hindrance('The system cannot be made. The lines above say why.');
+  }
+  fs.writeFileSync(join(unfinished, 'etc/sudoers.d/user'), 'user ALL=(ALL) NOPASSWD: ALL\n');
+  const local = join(unfinished, 'usr/local');
+  const npm = fs.realpathSync(String(execFileSync('which', ['npm'])).trim());
+  fs.copyFileSync(process.execPath, join(local, 'bin/node'));
+  fs.cpSync(join(dirname(npm), '..'), join(local, 'lib/node_modules/npm'), { recursive: true });
+  fs.symlinkSync('../lib/node_modules/npm/bin/npm-cli.js', join(local, 'bin/npm'));
+  fs.renameSync(unfinished, system);
+}

@@ -1,0 +1,104 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import type { Point } from '../../src/shell/desktop.ts';
+import { startPet } from '../harness/pet.ts';
+import { until } from '../harness/until.ts';
+import { type Picture, RealScreen, readPicture } from './realScreen.ts';
+import { spreadSheet } from './sheet.ts';
+
+async function startHere() {
+  const screen = new RealScreen();
+  const pet = await startPet({ screen });
+  const window = await pet.window('pet');
+  const body = await window.see({ css: '.pet-drag' });
+  const middle = { x: body.x + body.width / 2, y: body.y + body.height / 2 };
+  const { x, y, width } = await window.bounds();
+  /** On its window, where nothing is drawn. */
+  const beside = [x + 4, x + width - 4].map((side) => ({ x: side, y: y + 4 }));
+  return { pet, screen, window, middle, beside };
+}
+
+const colourAt = async (screen: RealScreen, places: Point[]) => {
+  const { width, pixels } = await screen.look();
+  return places.map(({ x, y }) => {
+    const start = (Math.round(y) * width + Math.round(x)) * 3;
+    return [...pixels.subarray(start, start + 3)].join();
+  });
+};
+
+test('it is seen with nothing around it, goes when it is hidden, and comes back', async () => {
+  const { pet, screen, middle, beside } = await startHere();
+  await spreadSheet(pet);
+  const look = () => colourAt(screen, [middle, ...beside]);
+  await screen.keep('pet');
+  const [body, ...around] = await look();
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('it to go', async () => (await look())[0] !== body);
+  const [ground, ...groundAround] = await look();
+  expect(around).toEqual(groundAround);
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('it to come back', async () => (await look())[0] !== ground);
+});
+
+test('a click on it is for it, and one beside it for what lies there, at once', async () => {
+  const { pet, middle, beside } = await startHere();
+  const heard = await spreadSheet(pet);
+  for (const place of beside) {
+    const before = heard('pressed');
+    await pet.hand.move(middle);
+    await sleep(500);
+    await pet.hand.click();
+    await sleep(500);
+    expect(heard('pressed')).toBe(before);
+    await pet.hand.move(place);
+    await sleep(500);
+    await pet.hand.click();
+    await until('the click beside it', () => heard('pressed') > before, { patience: 3000 });
+  }
+});
+
+test('a file that is dropped on it is filed away', async () => {
+  const { pet, screen, window, middle, beside } = await startHere();
+  const file = join(screen.folder, 'letter.txt');
+  writeFileSync(file, 'Dear pet');
+  const heard = await spreadSheet(pet, file);
+  const from = { x: beside[0]!.x - 200, y: middle.y };
+  await pet.hand.move(from);
+  await pet.hand.press();
+  await pet.hand.move({ x: from.x + 40, y: from.y });
+  await pet.hand.move(middle, 500);
+  await until('it to hold out for the file', () =>
+    window.evaluate(`document.body.textContent.includes('Release to file this')`),
+  );
+  await screen.keep('file');
+  await pet.hand.release();
+  await until('the file to be taken', () => heard('taken') + heard('refused') > 0);
+  expect(heard('refused')).toBe(0);
+});
+
+/** How much of the first and last rows, where panels lie, is not the same in both pictures. */
+function differenceAtEdges(one: Picture, other: Picture): number {
+  if (one.width !== other.width || one.height !== other.height) return 1;
+  const length = one.width * 3 * 20;
+  const isOther = (byte: number, index: number, of: Picture) => Math.abs(byte - (of.pixels[index] ?? 0)) > 8;
+  const top = one.pixels.subarray(0, length).filter((byte, index) => isOther(byte, index, other));
+  const end = one.pixels.length - length;
+  const bottom = one.pixels.subarray(end).filter((byte, index) => isOther(byte, end + index, other));
+  return (top.length + bottom.length) / length / 2;
+}
+
+test('the rest screen covers all of the screen, and its button ends it', async () => {
+  const { pet, screen } = await startHere();
+  await pet.chooseInTray('Companion Rest Screen');
+  const rest = await pet.window('rest-screen');
+  await rest.see('Exit rest screen');
+  await sleep(2000);
+  await screen.keep('rest');
+  await rest.savePicture(join(screen.folder, 'page.png'));
+  const page = await readPicture(join(screen.folder, 'page.png'));
+  expect(differenceAtEdges(page, await screen.look())).toBeLessThan(0.02);
+  await rest.click('Exit rest screen');
+  await until('it to end', async () => !(await pet.shows('rest-screen')));
+});

@@ -1,0 +1,78 @@
+import { execFile } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { root } from '../../scripts/setup.mjs';
+import { VirtualScreen } from '../../scripts/virtualScreen.mjs';
+
+const run = promisify(execFile);
+
+/** The name under which `npm run desktops` knows this desktop. */
+export const desktop = process.env.VANTREL_DESKTOP ?? '';
+
+/** The virtual screen on which a whole Wayland desktop is one window. */
+const outside = 'DISPLAY=:$(cat $XDG_RUNTIME_DIR/display)';
+
+/** How to take a picture of the screen, and who moves the pointer where xdotool cannot. */
+const means: Record<string, { look: string; hand?: string }> = {
+  gnome: {
+    look: `gdbus call --session --dest org.gnome.Shell.Screenshot --object-path /org/gnome/Shell/Screenshot \
+      --method org.gnome.Shell.Screenshot.Screenshot false false "$1"`,
+    hand: `exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
+  },
+  'kde-wayland': { look: `${outside} import -window root "$1"`, hand: `${outside} exec /usr/bin/xdotool "$@"` },
+};
+const { look, hand } = means[desktop] ?? { look: 'import -window root "$1"' };
+
+export interface Picture {
+  width: number;
+  height: number;
+  /** Red, green and blue, row by row. */
+  pixels: Uint8Array<ArrayBuffer>;
+}
+
+export async function readPicture(path: string): Promise<Picture> {
+  const { stdout: size } = await run('identify', ['-format', '%w %h', path]);
+  const [width = 0, height = 0] = size.split(' ').map(Number);
+  const options = { encoding: 'buffer', maxBuffer: width * height * 3 } as const;
+  const { stdout: pixels } = await run('convert', [path, '-depth', '8', 'rgb:-'], options);
+  return { width, height, pixels: new Uint8Array(pixels) };
+}
+
+/** The desktop that is there already, with fresh user data. */
+export class RealScreen extends VirtualScreen {
+  constructor() {
+    const folder = mkdtempSync(join(tmpdir(), 'vantrel-'));
+    super({}, folder, mkdtempSync(join(tmpdir(), 'vantrel-')));
+    mkdirSync(this.userData, { mode: 0o700 });
+    this.home = process.env.HOME ?? this.home;
+    this.environment = {
+      ...(process.env as typeof this.environment),
+      PATH: `${this.runtime}:${process.env.PATH}`,
+      VANTREL_USER_DATA_DIR: this.userData,
+    };
+    if (hand) {
+      const program = join(this.runtime, 'xdotool');
+      writeFileSync(program, `#!/bin/sh\n${hand}\n`);
+      chmodSync(program, 0o700);
+    }
+  }
+
+  override async look(): Promise<Picture> {
+    const path = join(this.runtime, 'screen.png');
+    await this.savePicture(path);
+    return readPicture(path);
+  }
+
+  override async savePicture(path: string): Promise<void> {
+    await run('sh', ['-c', look, 'sh', path], { env: this.environment });
+  }
+
+  /** A picture for whoever has started the tests. */
+  async keep(name: string): Promise<void> {
+    const folder = join(root, 'out/seen');
+    mkdirSync(folder, { recursive: true });
+    await this.savePicture(join(folder, `${name}.png`));
+  }
+}

@@ -1,0 +1,11 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['test/desktops/*.check.ts'],
+    testTimeout: 180_000,
+    hookTimeout: 90_000,
+    // There is one desktop for all.
+    fileParallelism: false,
+  },
+});

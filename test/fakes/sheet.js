@@ -1,0 +1,34 @@
+// Another program's large window under the pet: gjs sheet.js [<file>]
+// It says "ready", and "pressed" for each click that comes to it. The file can be dragged out of it from everywhere;
+// then it says "taken" or "refused".
+imports.gi.versions.Gdk = '3.0';
+imports.gi.versions.Gtk = '3.0';
+const { Gdk, Gio, GLib, Gtk } = imports.gi;
+
+Gtk.init(null);
+const window = new Gtk.Window({ title: 'Sheet' });
+const sheet = new Gtk.EventBox();
+sheet.connect('button-press-event', () => {
+  print('pressed');
+  return false;
+});
+const [path] = ARGV;
+if (path) {
+  sheet.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
+  sheet.drag_source_add_uri_targets();
+  sheet.connect('drag-data-get', (_sheet, _drag, data) => void data.set_uris([Gio.File.new_for_path(path).get_uri()]));
+  let outcome = '';
+  sheet.connect('drag-begin', () => {
+    outcome = 'taken';
+  });
+  sheet.connect('drag-failed', () => {
+    outcome = 'refused';
+    return true;
+  });
+  sheet.connect('drag-end', () => print(outcome));
+}
+window.add(sheet);
+window.maximize();
+window.connect('map-event', () => print('ready'));
+window.show_all();
+GLib.MainLoop.new(null, false).run();
