@@ -51,6 +51,7 @@ const gnome = {
 const gnomeSettings = `
   gsettings set org.gnome.shell welcome-dialog-last-shown-version 99
   gsettings set org.gnome.shell enabled-extensions "['ubuntu-appindicators@ubuntu.com']"
+  gsettings set org.gnome.desktop.notifications show-banners false
   gsettings set org.gnome.desktop.session idle-delay 0`;
 
 /** @type {Record<string, Desktop>} */

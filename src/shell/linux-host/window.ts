@@ -6,6 +6,7 @@ import cairo from 'cairo';
 import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
 import { readCursor } from './displays.ts';
+import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
 import type { Page } from './page.ts';
 import { pause } from './pause.ts';
@@ -69,7 +70,6 @@ export class HostWindow {
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
     this.page = page;
-    this.#options = options;
     this.#state = state;
     this.#events = events;
     const window = new Gtk.Window({
@@ -81,6 +81,7 @@ export class HostWindow {
       focus_on_map: false,
     });
     this.#window = window;
+    this.#options = coverDisplay(window, options, state.bounds);
     if (options.frame === false) ignoreTextSize(page.view);
     if (options.transparent) {
       makeTransparent(window);
@@ -100,7 +101,7 @@ export class HostWindow {
     page.view.show();
     window.connect('realize', () => {
       const own = window.get_window()!;
-      limitUser(own, options);
+      limitUser(own, this.#options);
       // Who has a shadow of his own, even one without extent, gets none from the compositor.
       if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
     });

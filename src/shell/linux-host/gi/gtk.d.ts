@@ -209,6 +209,7 @@ declare module 'gi://Gtk?version=3.0' {
       close(): void;
       stick(): void;
       unstick(): void;
+      fullscreen_on_monitor(screen: Gdk.Screen, monitor: number): void;
       set_title(title: string): void;
       set_keep_above(on: boolean): void;
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
