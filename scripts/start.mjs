@@ -2,10 +2,13 @@
  * `npm start`: sets up what is missing and shows the pet, also on a machine without a screen.
  * `npm run dev`: the same, with pages that follow every change of their sources.
  */
-import { spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { execFileSync, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { isLinux, petProgram, root, run, say, setUp } from './setup.mjs';
 
+const starters = startedBy();
 const pagesFlag = '--live-pages';
 const petArguments = process.argv.slice(2).filter((argument) => argument !== pagesFlag);
 
@@ -51,13 +54,37 @@ function startPet(environment) {
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => pet.kill(signal));
   }
+  if (process.env.npm_lifecycle_event) endWithNpm(pet);
   return new Promise((resolve, reject) => pet.on('error', reject).on('close', (code) => resolve(code ?? 1)));
+}
+
+/** A signal to npm ends npm, perhaps its shell, and never us. @param {import('node:child_process').ChildProcess} pet */
+function endWithNpm(pet) {
+  const watch = setInterval(() => {
+    if (startedBy() === starters) return;
+    clearInterval(watch);
+    pet.kill();
+  }, 1000);
+  watch.unref();
+}
+
+/** The process ids of npm and of the shell in which it runs us, where there is one. */
+function startedBy() {
+  const { ppid } = process;
+  if (!isLinux) return `${ppid}`;
+  try {
+    const isShell = readFileSync(`/proc/${ppid}/cmdline`, 'utf8').includes('start.mjs');
+    return `${ppid} ${isShell && readFileSync(`/proc/${ppid}/status`, 'utf8').match(/PPid:\s+(\d+)/)?.[1]}`;
+  } catch {
+    return '';
+  }
 }
 
 async function startOnVirtualScreen() {
   const { startVirtualScreen } = await import('./virtualScreen.mjs');
-  const screen = await startVirtualScreen({ folder: join(root, 'out/screen') });
-  const picture = join(root, 'out/screen.png');
+  const folder = screenFolder();
+  const screen = await startVirtualScreen({ folder });
+  const picture = join(folder, 'screen.png');
   say(`This machine has no screen, so the pet gets a virtual one. What it shows: ${picture}`);
   screen.keepPicture(picture);
   try {
@@ -66,4 +93,22 @@ async function startOnVirtualScreen() {
   } finally {
     await screen.close();
   }
+}
+
+/**
+ * Home and user data of a pet on a virtual screen. The usual user data are sealed with the keyring of the desktop, which
+ * is another one.
+ */
+function screenFolder() {
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share');
+  const folder = join(data, 'vantrel-pal-without-screen');
+  // Up to version 0.5.0 they lay here.
+  const former = join(root, 'out/screen');
+  if (existsSync(former) && !existsSync(folder)) {
+    mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
+    execFileSync('mv', [former, folder]);
+  }
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
+  return folder;
 }

@@ -6,7 +6,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync, openSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -180,9 +180,14 @@ export class VirtualScreen {
   /** Has a fresh picture there as long as the screen lives. @param {string} path */
   keepPicture(path) {
     let before = Buffer.alloc(0);
+    let savedAt = 0;
+    const timeOf = async () => (await stat(path)).mtimeMs;
     const keep = async () => {
       const now = await this.frame();
-      if (!now.equals(before)) await this.savePicture(path);
+      // A second start, whose pet leaves at once, puts its own picture there.
+      if (now.equals(before) && (await timeOf().catch(() => 0)) === savedAt) return;
+      await this.savePicture(path);
+      savedAt = await timeOf();
       before = now;
     };
     this.#painter = setInterval(() => keep().catch(() => {}), 1000);

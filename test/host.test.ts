@@ -65,20 +65,19 @@ test('a second launch brings the hidden pet forward and ends; after an update it
   expect(updated.exitCode).toBeNull();
 });
 
-test('"npm start" shows the pet, and Ctrl+C sends it home with all that belongs to it', async () => {
+test.each([
+  // The keys reach every program of the terminal at once.
+  ['Ctrl+C sends', (npm: number) => process.kill(-npm, 'SIGINT')],
+  ['the end of npm sends', (npm: number) => process.kill(npm, 'SIGKILL')],
+])('"npm start" shows the pet, and %s it home with all that belongs to it', async (_, stop) => {
   const screen = await startVirtualScreen();
   onTestFinished(() => screen.close());
-  const program = join(import.meta.dirname, '../scripts/start.mjs');
-  // The keys reach every program of the terminal at once.
-  const start = spawn('node', [program], { env: screen.environment, stdio: 'ignore', detached: true });
-  const press = (signal: NodeJS.Signals) => process.kill(-start.pid!, signal);
-  onTestFinished(() => void (start.exitCode ?? press('SIGKILL')));
-  const ended = once(start, 'exit');
+  const folder = join(import.meta.dirname, '..');
+  const npm = spawn('npm', ['start'], { cwd: folder, env: screen.environment, stdio: 'ignore', detached: true });
   const hand = new Hand(screen.environment);
   await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
-  press('SIGINT');
-  expect(await ended).toEqual([0, null]);
-  await until('everything to end', () => !programsOf({ screen }, /^(node|MainThread|gjs|WebKit)/).length);
+  stop(npm.pid!);
+  await until('everything to end', () => !programsOf({ screen }, /^(npm|node|MainThread|gjs|WebKit)/).length);
 });
 
 test('a page reaches nothing but the calls of its own window', async () => {
