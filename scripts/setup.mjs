@@ -73,7 +73,7 @@ export function setUp(...needs) {
   // From here on `node` is the one that the project brings along.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
-    say('Fetching the libraries');
+    say('Fetching the libraries. Where the network does not answer, this gives up after a good minute');
     // Nothing that we use needs to run a script of its own at its installation.
     show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
@@ -91,20 +91,42 @@ function installPackages(names) {
   const missing = names.filter((name) => !installed.has(`${name} installed`));
   if (!missing.length) return;
   say(`These system packages are missing: ${missing.join(' ')}`);
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  const install = ['install', '-y', '--no-install-recommends', ...missing];
+  /** @type {[string, ...string[]]} */
+  let apt = ['apt-get'];
   if (process.getuid?.() !== 0) {
+    const line = `sudo apt-get ${install.join(' ')}`;
     const { error, status } = spawnSync('sudo', ['-n', 'true']);
     // Without a terminal it cannot ask for the password.
     if (error || (status !== 0 && !process.stdin.isTTY)) {
-      throw new Hindrance(`Please install them, then start again:\n  sudo ${install.join(' ')}`);
+      throw new Hindrance(`Please install them, then start again:\n  ${line}`);
     }
-    install.unshift('sudo');
+    if (status !== 0) {
+      say(`This line installs them, and runs now. Whoever may not use sudo gives it to somebody who may:\n  ${line}`);
+    }
+    apt = ['sudo', 'apt-get'];
   }
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  // One source that cannot be reached is no reason to give up.
-  const [command = '', ...update] = [...install.slice(0, install.indexOf('install')), 'update', '-q'];
-  spawnSync(command, update, { stdio: 'inherit' });
-  show(...install);
+  updatePackageLists(...apt);
+  show(...apt, ...install, '-o', 'DPkg::Lock::Timeout=-1');
+}
+
+/** One source that cannot be reached is no reason to give up. @param {[string, ...string[]]} apt */
+function updatePackageLists(...[command, ...args]) {
+  for (let tries = 1; ; tries++) {
+    const { status, stderr } = spawnSync(command, [...args, 'update', '-q'], {
+      stdio: ['inherit', 'inherit', 'pipe'],
+      encoding: 'utf8',
+    });
+    // It has no option to wait for another one, and words for it in every language.
+    if (!stderr.includes('/lists/lock') || tries > 100) {
+      process.stderr.write(stderr);
+      if (status === 1) throw new Hindrance('Without these packages the pet cannot start.');
+      return;
+    }
+    if (tries === 1) say('Waiting for another program that looks for packages');
+    spawnSync('sleep', ['2']);
+  }
 }
 
 /** Whether what lies in node_modules is what the lock file asks for, with the optional ones that name this machine. */

@@ -13,20 +13,34 @@ test.each(['18.20.0', '21.7.3', '22.11.0'])('Node %s is told that it is too old'
   expect(output.join('')).toBe(`The pet needs Node 20.19, or 22.12 and newer. This is Node ${version}.\n`);
 });
 
-test('what the system lacks is named and installed, or the line to do so is shown', () => {
+test.each([
+  [
+    'who may use sudo',
+    `[ "$1" = -n ] || exec "$@"`,
+    /for packages\napt-get update .*apt-get install -y .* DPkg::Lock/s,
+  ],
+  [
+    'who may not',
+    `[ "$1" = -n ] || echo asked; exit 1`,
+    /somebody who may:\n {2}sudo apt-get install -y .*\nasked\n[^\n]*\n$/s,
+  ],
+])('what the system lacks is named, and installed for a user %s', (_, sudo, outcome) => {
   const folder = temporaryFolder();
   const program = (name: string, script: string) =>
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   program('dpkg-query', `printf 'gjs installed\\nxvfb config-files\\n'`);
-  program('sudo', 'exit 1');
-  program('apt-get', `echo "apt-get $*"; exit 100`);
+  program('sudo', sudo);
+  // The first time another one is at work.
+  program('apt-get', `mkdir ${folder}/busy && echo /var/lib/apt/lists/lock >&2 || echo "apt-get $*"; exit 100`);
+  program('sleep', '');
 
-  const { status, output } = spawnSync('node', [join(import.meta.dirname, 'start.mjs')], {
+  const onTerminal = `data:text/javascript,process.getuid=()=>1000;process.stdin.isTTY=true`;
+  const { status, output } = spawnSync('node', ['--import', onTerminal, join(import.meta.dirname, 'start.mjs')], {
     env: { ...process.env, PATH: `${folder}:${process.env.PATH}`, DISPLAY: '' },
     encoding: 'utf8',
   });
   const said = output.join('');
   expect(status).toBe(1);
   expect(said).toMatch(/missing: gir1.2-gtk-3.0 .* xvfb openbox/);
-  expect(said).toMatch(/apt-get install -y --no-install-recommends gir1.2-gtk-3.0 .* xvfb openbox/);
+  expect(said).toMatch(outcome);
 });

@@ -54,7 +54,7 @@ function startPet(environment) {
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => pet.kill(signal));
   }
-  if (process.env.npm_lifecycle_event) endWithNpm(pet);
+  if (isLinux && process.env.npm_lifecycle_event) endWithNpm(pet);
   return new Promise((resolve, reject) => pet.on('error', reject).on('close', (code) => resolve(code ?? 1)));
 }
 
@@ -71,7 +71,6 @@ function endWithNpm(pet) {
 /** The process ids of npm and of the shell in which it runs us, where there is one. */
 function startedBy() {
   const { ppid } = process;
-  if (!isLinux) return `${ppid}`;
   try {
     const isShell = readFileSync(`/proc/${ppid}/cmdline`, 'utf8').includes('start.mjs');
     return `${ppid} ${isShell && readFileSync(`/proc/${ppid}/status`, 'utf8').match(/PPid:\s+(\d+)/)?.[1]}`;
