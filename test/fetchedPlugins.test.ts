@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -142,8 +142,28 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   expect(await rest.evaluate(load)).toBeGreaterThan(0);
   for (const own of processesOf(pet)) if (!others.includes(own)) process.kill(Number(own), 'SIGKILL');
   await until('the rest screen to go', async () => !(await pet.shows('rest-screen')));
-  await settings.see('Stopped unexpectedly · disable and enable it to try again');
+  await settings.see('It stopped unexpectedly; press “Restart” to try again.');
+  await settings.miss('Companion Rest Screen enabled');
+  await settings.click('Restart: Companion Rest Screen');
+  await settings.see('Companion Rest Screen enabled');
   expect(await pet.quit()).toBe(0);
+
+  // One damaged file costs one plugin, and a card that can mend it.
+  const versions = join(pet.screen.userData, 'plugin-distribution/install/plugins/builtin.rest-screen/versions');
+  writeFileSync(join(versions, readdirSync(versions)[0]!, 'package/payload/main.mjs'), 'damaged');
+  await pet.start();
+  await pet.chooseInTray('Conversation Center…');
+  await pet.window('chat');
+  await pet.chooseInTray('Companion Rest Screen');
+  const center = await pet.window('settings');
+  await center.see('Its files are damaged; press “Install again” to replace them.');
+  await center.click('Install again: Companion Rest Screen');
+  await center.click('Enable: Companion Rest Screen');
+  await center.see('Companion Rest Screen enabled');
+  const log = readdirSync(join(pet.screen.userData, 'logs')).map((name) =>
+    readFileSync(join(pet.screen.userData, 'logs', name), 'utf8'),
+  );
+  expect(log.join('')).not.toMatch(/unhandledRejection|disabledInvalidFallback/);
 });
 
 test('an agent that is linked is heard again after its plugin was off', async () => {

@@ -44,6 +44,11 @@ export class SwitchableFeature<Running extends object> {
     });
   }
 
+  /** Waits for a start or stop that is under way. */
+  whenSettled(): Promise<void> {
+    return this.inTurn(() => {});
+  }
+
   get isRunning(): boolean {
     return this.#running !== undefined;
   }

@@ -9,8 +9,8 @@ import { ContentUpdater } from './base/contentUpdater.ts';
 
 export interface ContentNeeds extends ContentSurroundings, Calendar {
   clock: Clock;
-  /** The packs that came with the application. */
-  contentRoot: string;
+  /** The packs that came with the application, or with the plugin. None until that has brought them. */
+  contentRoot: string | null;
   /** Of this application. */
   version: string;
   contentServer: ContentServer;
@@ -36,6 +36,7 @@ export function openContentFamily<BuiltIn extends { itemCount: number }, Fetched
 ): { service?: Service; stop: Off } {
   const { contentRoot, version, contentServer: server, clock, log, fetch } = given;
   const { area, channel, load, describe, serve, activate, active } = family;
+  if (contentRoot === null) return { stop: () => {} };
   const file = (name: string) => join(contentRoot, channel.folder, name);
   try {
     const { pack, sha256 } = load(file('fallback-v1.json'), file('fallback-v1.provenance.json'));

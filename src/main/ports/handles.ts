@@ -9,6 +9,11 @@ export interface Answering<Port> {
 }
 export type AnsweringFeatures = { [Name in FeatureName]?: Answering<Port<Name>> };
 
+/** By its code, callers tell it from a failure of the feature. */
+class FeatureUnavailableError extends Error {
+  readonly runtimeCode = 'DEPENDENCY_UNAVAILABLE';
+}
+
 /** A caller that changes afterwards what it handed over changes nothing in the feature. */
 const copied = (given: unknown) => (typeof given === 'object' ? structuredClone(given) : given);
 
@@ -19,7 +24,7 @@ export function createFeatureHandles(answering: AnsweringFeatures): FeatureHandl
       const answers = answering[name]?.answers as Record<string, Method> | undefined;
       if (answers?.[operation]) return answers[operation](...given.map(copied));
       if ('missing' in row) return row.missing;
-      throw answering[name]?.unavailable ?? new Error(unavailable[name]);
+      throw answering[name]?.unavailable ?? new FeatureUnavailableError(unavailable[name]);
     };
   };
   const handles = Object.entries(operations).map(([name, rows]) => [

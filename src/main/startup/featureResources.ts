@@ -27,8 +27,8 @@ export class FeatureResources {
   readonly areFetched: boolean;
   readonly images: PluginAssetProtocolHandler;
   readonly bundledNativePets: string;
-  /** Of what the pet says of its own accord. */
-  contentRoot: string;
+  /** Of what the pet says of its own accord. None while its plugin does not run. */
+  contentRoot: string | null;
   readonly #given: Given;
   readonly #moves = new Emitter<{ nativePets: [string] }>();
   #nativePetRoot: string;
@@ -44,7 +44,7 @@ export class FeatureResources {
     this.bundledNativePets =
       run.testSwitches.VANTREL_E2E_NATIVE_PET_RESOURCE_ROOT || join(app.getAppPath(), 'resources/native-pets');
     this.#nativePetRoot = areFetched ? this.unavailable('native-pets') : this.bundledNativePets;
-    this.contentRoot = areFetched ? this.unavailable('proactive-content') : join(app.getAppPath(), 'resources/content');
+    this.contentRoot = areFetched ? null : join(app.getAppPath(), 'resources/content');
   }
 
   /** Everything as it comes with the application, for a run in which no plugin can be had. */

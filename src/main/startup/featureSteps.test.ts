@@ -42,14 +42,20 @@ function house(troubles: { connect?: string; setReady?: string; plugins?: true }
   const resources = { withoutPlugins: () => resources } as Application['resources'];
   const application = { platform, resources } as Application;
   const rows = [row('wechat', ['conversation']), row('conversation', [], password.promise), row('personalReminders')];
-  const { connectFeatures, startFeatures } = featureSteps(rows, sequence);
+  const { connectFeatures, startFeatures, whenStarted } = featureSteps(rows, sequence);
   const started = sequence.run([connectFeatures, startFeatures], application);
-  return { seen, password, sequence, started, answering: platform.answering, application };
+  return { whenStarted, seen, password, sequence, started, answering: platform.answering, application };
 }
 
 test('who waits for a password holds up only those that need it, and ends after them', async () => {
-  const { seen, password, started, sequence } = house();
+  const { seen, password, started, sequence, whenStarted, application } = house();
   await expect.poll(() => seen.at(-1)).toBe('setReady personalReminders');
+  let chatIsThere = false;
+  void whenStarted(application, 'conversation').then(() => {
+    chatIsThere = true;
+  });
+  await whenStarted(application, 'personalReminders');
+  expect(chatIsThere).toBe(false);
   expect(seen.splice(0)).toEqual([
     'connect wechat',
     'connect conversation',
@@ -58,6 +64,7 @@ test('who waits for a password holds up only those that need it, and ends after 
   ]);
   password.resolve();
   await started;
+  expect(chatIsThere).toBe(true);
   expect(seen.splice(0)).toEqual(['setReady conversation', 'setReady wechat']);
   await sequence.stop();
   expect(seen.indexOf('end wechat')).toBeLessThan(seen.indexOf('end conversation'));

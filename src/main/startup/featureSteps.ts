@@ -77,5 +77,13 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
     };
   };
   const startFeatures: StartStep<Application> = async () => void (await all(lives, start));
-  return { connectFeatures, startFeatures };
+  /** Resolves as soon as the feature runs, or is known to be off or to have failed. */
+  const whenStarted = async (application: Application, name: FeatureName): Promise<void> => {
+    const life = lives.find(({ row }) => row.name === name);
+    if (!life) return;
+    await start(life);
+    await application.platform.complete;
+    await life.feature.whenSettled?.();
+  };
+  return { connectFeatures, startFeatures, whenStarted };
 }

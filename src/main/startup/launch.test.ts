@@ -63,6 +63,29 @@ test('the pet comes with its tray, answers, comes forward at a second launch and
   expect(desktop.tray.icons).toEqual([]);
 });
 
+test('the tray waits for a feature that is still starting, and shows the card of one that is off', async () => {
+  const { desktop, started } = start();
+  const create = desktop.tray.create.bind(desktop.tray);
+  vi.spyOn(desktop.tray, 'create').mockImplementation((icon) => {
+    const tray = create(icon);
+    queueMicrotask(() => tray.chooseMenu(texts.trayConversation));
+    return tray;
+  });
+  const isOpen = (role: string) => desktop.windows.open.some((window) => window.role === role);
+  await started;
+  await expect.poll(() => isOpen('chat')).toBe(true);
+  expect(isOpen('settings')).toBe(false);
+
+  const [tray] = desktop.tray.icons;
+  tray?.chooseMenu(texts.traySettings);
+  const { page } = desktop.windows.find('settings');
+  const pluginId = 'builtin.rest-screen';
+  expect(await page.invoke('plugins:setEnabled', pluginId, false)).toMatchObject({ ok: true });
+  tray?.chooseMenu(texts.trayRestScreen);
+  await expect.poll(() => page.received).toContainEqual(['settings:navigate', { pluginId }]);
+  expect(loggedErrors()).toEqual([]);
+});
+
 test('the right click menu follows the conversation and the language', async () => {
   const { desktop, started } = start({ languages: ['zh-Hans-CN'] });
   await started;

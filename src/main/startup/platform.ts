@@ -12,6 +12,8 @@ export interface Feature<Name extends FeatureName> extends Answering<Port<Name>>
   setActive(active: boolean): unknown;
   /** From now on it may take its time. */
   setReady?(): unknown;
+  /** Waits for a start or stop that is under way. */
+  whenSettled?(): Promise<void>;
 }
 
 type ProbedAdapter = AgentRuntimeAdapter & Required<Pick<AgentRuntimeAdapter, 'probePlugin'>>;

@@ -41,7 +41,7 @@ function home() {
     new SwitchableFeature<{ peekPrompt?: () => null }>({
       start() {
         seen.push(
-          `${name} starts${name === 'companion' ? ` from ${resources.contentRoot.replace(userData, '')}` : ''}`,
+          `${name} starts${name === 'companion' ? ` from ${resources.contentRoot?.replace(userData, '') ?? 'nowhere'}` : ''}`,
         );
         return { peekPrompt: () => null };
       },
@@ -115,9 +115,8 @@ test('the companion speaks from its plugin, goes on under a new host, and falls 
   const { broker } = startHost();
   await broker.scope(companion).writeHostConfiguration('proactive-companion.runtime', { active: true });
   await tell(companion, running);
-  const nowhere = '/plugin-distribution/proactive-content-unavailable';
   const content = `/${companion}/payload/feature-resources/${companion}/content`;
-  const restart = [`companion starts from ${nowhere}`, 'companion stops', `companion starts from ${content}`];
+  const restart = ['companion starts from nowhere', 'companion stops', `companion starts from ${content}`];
   expect(seen.splice(0)).toEqual(restart);
   expect(features.proactiveCompanion.answers.peekPrompt).toBeDefined();
 

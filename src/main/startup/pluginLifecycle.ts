@@ -131,7 +131,7 @@ export class PluginLifecycle {
     const speaks = pluginId === 'builtin.proactive-companion';
     const spokeFrom = resources.contentRoot;
     if (isCharacterImagePlugin(pluginId)) resources.images.setVerifiedRoot(pluginId, null);
-    if (speaks) resources.contentRoot = resources.unavailable('proactive-content');
+    if (speaks) resources.contentRoot = null;
     if (!isOn) return;
 
     const installed = await readInstalledPlugin(pluginId);

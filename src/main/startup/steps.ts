@@ -40,25 +40,29 @@ const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor },
   );
 };
 
-const showTray: StartStep<Application> = async (application) => {
-  const { desktop, features, pet, framedWindows, updater, getLanguage } = application;
-  const tray = new TrayMenu({
-    desktop,
-    icon: await readFile(join(desktop.app.getAppPath(), 'resources/icons/tray-32.png')),
-    features,
-    actions: {
-      togglePetWindow: () => pet.togglePetWindow(),
-      openSettingsWindow: (target) => framedWindows.openSettingsWindow(target),
-      requestUpdateCheck: () => updater.requestUpdateCheck(),
-    },
-    language: getLanguage(),
-  });
-  const off = application.languageChanges.on('changed', (language) => tray.rebuildTrayMenu(language));
-  return () => {
-    off();
-    tray.dispose();
+/** `whenStarted`: waits for a feature that is on its way. */
+const trayStep = ({ whenStarted }: ReturnType<typeof featureSteps>): StartStep<Application> =>
+  async function showTray(application) {
+    const { desktop, features, pet, framedWindows, updater, getLanguage, log } = application;
+    const tray = new TrayMenu({
+      desktop,
+      icon: await readFile(join(desktop.app.getAppPath(), 'resources/icons/tray-32.png')),
+      features,
+      actions: {
+        togglePetWindow: () => pet.togglePetWindow(),
+        openSettingsWindow: (target) => framedWindows.openSettingsWindow(target),
+        requestUpdateCheck: () => updater.requestUpdateCheck(),
+      },
+      whenStarted: (name) => whenStarted(application, name),
+      log,
+      language: getLanguage(),
+    });
+    const off = application.languageChanges.on('changed', (language) => tray.rebuildTrayMenu(language));
+    return () => {
+      off();
+      tray.dispose();
+    };
   };
-};
 
 const bringFetchedPluginsBack: StartStep<Application> = (application) => {
   void petIsDrawn(application)
@@ -74,19 +78,19 @@ const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpd
  * at the same time.
  */
 export function startSteps(sequence: StartSequence): StartStep<Application>[] {
-  const { connectFeatures, startFeatures } = featureSteps(featureRows, sequence);
+  const features = featureSteps(featureRows, sequence);
   return [
     findTheWayOut,
     serveCharacterImages,
     answerWindows,
     // Its page takes longer to load than the features to connect.
     showPet,
-    connectFeatures,
+    features.connectFeatures,
     letPagesIn,
     putPetDownForSleep,
-    showTray,
+    trayStep(features),
     lookForUpdates,
     bringFetchedPluginsBack,
-    startFeatures,
+    features.startFeatures,
   ];
 }

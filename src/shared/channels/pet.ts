@@ -19,8 +19,8 @@ import { type DockMode, dockModes, guideIds, knownCharacterIds } from '../values
 import { oneWay, push, request, type } from './row.ts';
 
 const settingsTarget = z.literal('pet');
-/** The page of that name; the plugin center is called "agents". */
-export type SettingsTarget = z.infer<typeof settingsTarget> | 'agents';
+/** A page of the settings, or the card of a plugin in the plugin center. */
+export type SettingsTarget = z.infer<typeof settingsTarget> | { pluginId: string };
 
 const stagePoint = z.strictObject({ x: screenCoordinate, y: screenCoordinate });
 const bodyAngleDeg = z.number().min(-90).max(90);

@@ -49,8 +49,10 @@ export class PluginStates {
     }
   }
 
+  /** Nobody loses anything by a plugin that does not run. */
   hasActiveDependents(pluginId: string): boolean {
-    return activeDependents(this.#registry, pluginId, this.#stateOf).length > 0;
+    const isRunning = ['active', 'paused'].includes(this.#stateOf(pluginId) ?? '');
+    return isRunning && activeDependents(this.#registry, pluginId, this.#stateOf).length > 0;
   }
 
   hasAllDependencies(manifest: PluginManifest): boolean {
@@ -73,15 +75,18 @@ export class PluginStates {
     const { id, required, disableable } = manifest;
     const installation = this.#installations.get(id);
     const status = this.#statuses.get(id);
+    const userEnabled = isEnabled(id);
+    // What the user has switched off has not failed.
+    const isOff = status?.state === 'failed' && !userEnabled;
     const item = {
       ...shown,
       contributions: contributes,
       registryState: state,
-      lifecycleState: status?.state ?? state,
-      runtimeErrorCode: status?.errorCode ?? null,
+      lifecycleState: isOff ? 'inactive' : (status?.state ?? state),
+      runtimeErrorCode: isOff ? null : (status?.errorCode ?? null),
       implementation: pluginImplementationKind(id),
       userControllable: isUserControllable(manifest),
-      userEnabled: isEnabled(id),
+      userEnabled,
       disableBlockedByDependents: this.hasActiveDependents(id),
       ...(installation && { installation }),
     };

@@ -107,7 +107,7 @@ test('what the user switches off stops, and is still off at the next start', asy
 });
 
 test('what cannot be switched is refused, with the reason', async () => {
-  const { service, tracker, itemOf } = open({ runtimes: { 'agent.dsh': { activate: () => expect.fail('Broken') } } });
+  const { service, tracker, itemOf } = open();
   expect(await service.setPluginEnabled(reminders, false)).toMatchObject(refused('HOST_UNAVAILABLE'));
   await service.initialize();
   let finish = () => {};
@@ -117,7 +117,6 @@ test('what cannot be switched is refused, with the reason', async () => {
     ['system.pet-shell', false, 'PLUGIN_NOT_DISABLEABLE'],
     ['integration.native-pet', false, 'PLUGIN_NOT_CONTROLLABLE'],
     ['builtin.conversation-center', false, 'DEPENDENTS_ACTIVE'],
-    ['agent.dsh', true, 'LIFECYCLE_FAILED'],
     [archive, false, 'OPERATION_IN_PROGRESS'],
   ];
   for (const [id, enabled, code] of refusals) {
@@ -136,6 +135,23 @@ test('what cannot be switched is refused, with the reason', async () => {
   const { service: off } = open({ environment: { VANTREL_PLUGIN_REGISTRY_V0: '0' } });
   expect(await off.initialize()).toMatchObject({ enabled: false, items: [] });
   expect(await off.setPluginEnabled(reminders, false)).toMatchObject(refused('REGISTRY_DISABLED'));
+});
+
+test('a plugin that has failed is off when the user says so, and comes back with the next host', async () => {
+  let isBroken = true;
+  const dsh = 'agent.dsh';
+  const { service, itemOf } = open({ runtimes: { [dsh]: { activate: () => isBroken && expect.fail('Broken') } } });
+  await service.initialize();
+  const failed = { lifecycleState: 'failed', runtimeErrorCode: 'HOOK_FAILED', userEnabled: true };
+  expect([itemOf(dsh), await service.retryHost()]).toMatchObject([failed, refused('PLUGINS_FAILED')]);
+  expect(await service.setPluginEnabled(dsh, false)).toMatchObject({ ok: true });
+  expect(itemOf(dsh)).toMatchObject({ lifecycleState: 'inactive', runtimeErrorCode: null, userEnabled: false });
+  expect(stored().disabledPluginIds).toEqual([dsh]);
+  expect(await service.retryHost()).toMatchObject({ ok: true });
+  expect(await service.setPluginEnabled(dsh, true)).toMatchObject(refused('LIFECYCLE_FAILED'));
+  expect(itemOf(dsh)).toMatchObject(failed);
+  isBroken = false;
+  expect([await service.retryHost(), itemOf(dsh)?.lifecycleState]).toMatchObject([{ ok: true }, 'active']);
 });
 
 test('a plugin that needs another one waits for it, and comes on once that is there', async () => {
@@ -267,12 +283,13 @@ test('a host that is started again brings everything back, and agents go to work
   expect(await service.initialize()).toMatchObject({ safeMode: true, safeModeReason: 'required-plugin-failure' });
   expect(await service.setPluginEnabled(archive, false)).toMatchObject(refused('HOST_UNAVAILABLE'));
 
+  expect(await service.retryHost()).toMatchObject(refused('PLUGINS_FAILED'));
   isBroken = false;
   const work = tracker.run(archive, async () =>
     expect(await service.retryHost()).toMatchObject(refused('OPERATION_IN_PROGRESS')),
   );
   await work;
-  expect(hosts.made).toBe(2);
+  expect(hosts.made).toBe(3);
   expect(await service.retryHost()).toMatchObject({ ok: true, overview: { safeMode: false } });
   expect([itemOf(archive)?.lifecycleState, results]).toEqual(['active', ['resumed']]);
 

@@ -139,8 +139,12 @@ export class PluginRegistryService {
         release();
         await this.#startHost();
         await distribution?.reconnect().catch((error) => log.logError('plugins.reconnectFailed', error));
+        const { safeMode, items } = this.overview();
+        if (safeMode || items.some(({ lifecycleState }) => lifecycleState === 'failed')) {
+          throw new Refusal('PLUGINS_FAILED');
+        }
       } catch (error) {
-        throw new Refusal('HOST_RETRY_FAILED', error);
+        throw error instanceof Refusal ? error : new Refusal('HOST_RETRY_FAILED', error);
       } finally {
         release();
       }
@@ -274,7 +278,7 @@ export class PluginRegistryService {
     }
   }
 
-  /** Either the plugin has changed and the choice is stored, or neither. */
+  /** What the user wants is stored, or the plugin stays as it was. One that fails says so on its card. */
   async #choose(host: Host, { id, category }: PluginManifest, enabled: boolean): Promise<void> {
     const isRunning = ['active', 'paused'].includes(stateOf(host, id));
     const release = !enabled && isRunning ? this.#block(id) : undefined;
@@ -296,6 +300,7 @@ export class PluginRegistryService {
         throw new Refusal('PREFERENCE_WRITE_FAILED', error);
       }
       this.#undecided.delete(id);
+      if (enabled && stateOf(host, id) !== 'active') throw new Refusal('LIFECYCLE_FAILED');
     } finally {
       release?.();
     }
@@ -333,19 +338,15 @@ const stepsTo: Record<'active' | 'inactive', Partial<Record<PluginLifecycleState
   inactive: { active: 'deactivate', paused: 'deactivate' },
 };
 
-/** Whether there was anything to do. */
+/** Whether there was anything to do. What does not run is off, and what has failed comes back with the next host. */
 async function switchPlugin(host: Host, pluginId: string, enabled: boolean): Promise<boolean> {
-  const goal = enabled ? 'active' : 'inactive';
-  const state = stateOf(host, pluginId);
-  if (state === goal) return false;
-  const step = stepsTo[goal][state];
-  if (!step) throw new Refusal('LIFECYCLE_FAILED');
+  const step = stepsTo[enabled ? 'active' : 'inactive'][stateOf(host, pluginId)];
+  if (!step) return false;
   try {
     await host[step](pluginId);
   } catch (error) {
     const isNeeded = (error as { code?: unknown }).code === 'DEPENDENTS_ACTIVE';
     throw isNeeded ? new Refusal('DEPENDENTS_ACTIVE') : new Refusal('LIFECYCLE_FAILED', error);
   }
-  if (stateOf(host, pluginId) !== goal) throw new Refusal('LIFECYCLE_FAILED');
   return true;
 }

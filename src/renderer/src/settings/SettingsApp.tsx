@@ -23,7 +23,7 @@ function SettingsOpening() {
 
 function SettingsWindow() {
   const surfaceOf = useSurfaces();
-  const current = usePart(currentTab, (id) => id);
+  const current = usePart(currentTab, ({ tab }) => tab);
   const main = useRef<HTMLElement>(null);
 
   // A tab whose plugin the user has switched off, or never wanted, is gone.

@@ -33,7 +33,7 @@ export function Slot({ id, title, children }: SlotProps) {
       title={title}
       changing={isChanging}
       onEnable={enable}
-      onOpenPluginCenter={() => currentTab.select('agents')}
+      onOpenPluginCenter={() => currentTab.showPlugin(surface.definition.pluginId)}
     >
       {children}
     </PluginSurfaceGate>

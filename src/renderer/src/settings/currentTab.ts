@@ -3,18 +3,33 @@ import type { Off } from '../../../shared/emitter.ts';
 import { Live } from '../kit/live.ts';
 import type { SettingsTabId } from './tabs.ts';
 
+interface Place {
+  tab: SettingsTabId;
+  /** The plugin whose card shall come into sight, until it has. */
+  pluginId: string | null;
+}
+
 /** The tab that was asked for last, by the user or by main. */
-export class CurrentTab extends Live<SettingsTabId> {
+export class CurrentTab extends Live<Place> {
   readonly #api: Pick<SettingsApi, 'onSettingsNavigate'>;
 
   constructor(api: Pick<SettingsApi, 'onSettingsNavigate'>) {
-    super('pet');
+    super({ tab: 'pet', pluginId: null });
     this.#api = api;
   }
 
   start(): Off {
-    return this.#api.onSettingsNavigate(this.select);
+    return this.#api.onSettingsNavigate((target) => {
+      if (typeof target === 'string') this.select(target);
+      else this.showPlugin(target.pluginId);
+    });
   }
 
-  readonly select = (tab: SettingsTabId): void => this.become(tab);
+  readonly select = (tab: SettingsTabId): void => {
+    if (tab !== this.state.tab) this.become({ tab, pluginId: null });
+  };
+
+  readonly showPlugin = (pluginId: string): void => this.become({ tab: 'agents', pluginId });
+
+  readonly pluginIsShown = (): void => this.become({ ...this.state, pluginId: null });
 }

@@ -6,23 +6,33 @@ import { useLive } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 import { useSurfaces } from '../plugins/useSurfaces.ts';
 import { Section } from '../Section.tsx';
+import { Slot } from '../Slot.tsx';
 import { settingsApi } from '../settingsApi.ts';
 import { currentTab, feedback, stored, useTexts } from '../shell.ts';
 import { describeStorage, type StorageText } from './storageText.ts';
 
+const slotId = 'settings.conversation-center';
+
 export function HistoryPage() {
-  const { state } = useSurfaces()('settings.conversation-center');
+  const { history: texts } = useTexts();
+  const { state, definition } = useSurfaces()(slotId);
   if (state === 'loading' || state === 'changing') return null;
-  return state === 'active' || state === 'unavailable' ? <LocalHistory /> : <ChatOff />;
+  if (state === 'active' || state === 'unavailable') return <LocalHistory />;
+  if (state === 'disabled' || state === 'missing') return <ChatOff pluginId={definition.pluginId} />;
+  return (
+    <Slot id={slotId} title={texts.heading}>
+      {null}
+    </Slot>
+  );
 }
 
 /** Nobody answers for the history while chat is off. */
-function ChatOff() {
+function ChatOff({ pluginId }: { pluginId: string }) {
   const { history: texts } = useTexts();
   return (
     <Section heading={texts.chatOffHeading} hint={texts.chatOffHint}>
       <div className="cluster">
-        <Button onClick={() => currentTab.select('agents')}>{texts.openPluginCenter}</Button>
+        <Button onClick={() => currentTab.showPlugin(pluginId)}>{texts.openPluginCenter}</Button>
       </div>
     </Section>
   );

@@ -1,5 +1,5 @@
 import './pluginCenter.css';
-import { useId, useMemo } from 'react';
+import { type ReactNode, useEffect, useId, useMemo } from 'react';
 import type { PluginCenterItem, PluginCenterOverview } from '../../../../shared/plugins.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useLanguage } from '../../kit/language.tsx';
@@ -8,7 +8,7 @@ import { Tab, TabList } from '../../kit/TabList.tsx';
 import { ManagementTarget, WantedPanel } from '../management/ManagementTarget.tsx';
 import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
-import { plugins } from '../shell.ts';
+import { currentTab, plugins } from '../shell.ts';
 import {
   AccessCenter,
   frameworkHealth,
@@ -55,7 +55,9 @@ export function AccessCenterPanel() {
         ))}
       </TabList>
       <div key={mode} id={panelId} className="page" role="tabpanel" aria-labelledby={`${panelId}-${mode}`}>
-        <Cards center={center} overview={overview} />
+        <WantedCard center={center} overview={overview}>
+          <Cards center={center} overview={overview} />
+        </WantedCard>
         <HostedPanels center={center} />
       </div>
     </>
@@ -117,6 +119,21 @@ function Head({ center, overview }: PartProps) {
   );
 }
 
+const cardOf = (pluginId: string) => `card of ${pluginId}`;
+
+/** Leads to the card that another page or the tray has asked for. */
+function WantedCard({ center, overview, children }: PartProps & { children: ReactNode }) {
+  const pluginId = usePart(currentTab, (place) => place.pluginId);
+  const item = overview.items.find(({ id }) => id === pluginId);
+  const mode = item && pluginCenterMode(item.category);
+  useEffect(() => {
+    if (mode) center.select(mode);
+  }, [mode, center]);
+  const wanted = item && mode === center.state.mode ? cardOf(item.id) : null;
+  const want = useMemo(() => ({ id: wanted, arrive: currentTab.pluginIsShown }), [wanted]);
+  return <WantedPanel value={want}>{children}</WantedPanel>;
+}
+
 function Cards({ center, overview }: PartProps) {
   const { language } = useLanguage();
   const texts = pluginCenterTexts[language];
@@ -138,18 +155,19 @@ function Cards({ center, overview }: PartProps) {
       {items.map((item) => {
         const target = managed(item);
         return (
-          <PluginCard
-            key={item.id}
-            item={item}
-            language={language}
-            needs={needsOf(item)}
-            notice={notice?.pluginId === item.id ? notice : null}
-            changing={item.id === changingPluginId}
-            actionsDisabled={isOut || (item.userEnabled && item.disableBlockedByDependents)}
-            onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
-            onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
-            onManage={target ? () => center.manage(target) : undefined}
-          />
+          <ManagementTarget key={item.id} id={cardOf(item.id)}>
+            <PluginCard
+              item={item}
+              language={language}
+              needs={needsOf(item)}
+              notice={notice?.pluginId === item.id ? notice : null}
+              changing={item.id === changingPluginId}
+              actionsDisabled={isOut || (item.userEnabled && item.disableBlockedByDependents)}
+              onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
+              onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
+              onManage={target ? () => center.manage(target) : undefined}
+            />
+          </ManagementTarget>
         );
       })}
     </div>

@@ -36,9 +36,15 @@ export function DistributionActions(props: DistributionActionsProps) {
   const isOut = actionsDisabled || operation !== null;
   const [isClearing, setIsClearing] = useState(false);
 
+  const labels = {
+    ...texts,
+    ...(installation.state === 'damaged' && { install: texts.reinstall }),
+    ...(canDisable && { enable: texts.restart }),
+  };
   const offers = [
     canInstall && 'install',
-    canDisable ? 'disable' : canEnable && 'enable',
+    canEnable && 'enable',
+    canDisable && 'disable',
     canUpdate && 'update',
     canRollback && 'rollback',
   ] as const;
@@ -48,8 +54,8 @@ export function DistributionActions(props: DistributionActionsProps) {
           {
             id: action,
             semantic: action,
-            label: texts[action],
-            ariaLabel: `${texts[action]}: ${item.displayName[language]}`,
+            label: labels[action],
+            ariaLabel: `${labels[action]}: ${item.displayName[language]}`,
             busyLabel: texts[busyLabels[action]],
             busy: operation === action,
             disabled: isOut || (action === 'enable' && enableDisabled),

@@ -9,6 +9,7 @@ import { DistributionActions } from './DistributionActions.tsx';
 import { NoticeLine } from './NoticeLine.tsx';
 import { pluginCenterTexts } from './pluginCenterTexts.ts';
 import { pluginDescriptions } from './pluginDescriptions.ts';
+import { pluginFailure } from './pluginFailure.ts';
 import {
   installationStateText,
   lifecycleStateText,
@@ -39,6 +40,7 @@ export function PluginCard(props: PluginCardProps) {
   const headingId = useId();
   const focus = useKeptFocus<HTMLElement>();
   const name = item.displayName[language];
+  const failure = pluginFailure(item, language);
   const manage: PluginAction[] = onManage
     ? [{ id: 'manage', semantic: 'open', label: texts.manage, ariaLabel: texts.manageAria(name), onAction: onManage }]
     : [];
@@ -53,7 +55,8 @@ export function PluginCard(props: PluginCardProps) {
         </div>
         {actions.length > 0 && <PluginManagementActions actions={actions} />}
       </div>
-      <NoticeLine notice={notice} language={language} />
+      <NoticeLine notice={failure && !notice?.hasFailed ? null : notice} language={language} />
+      {failure && <p className="notice fair">{failure}</p>}
       <p>{pluginDescriptions[item.id]?.[language] ?? item.id}</p>
       <PluginManagementStatuses label={texts.frameworkState} items={statesOf(item, language)} />
       <Controls {...props} />
@@ -97,7 +100,7 @@ function statesOf(item: PluginCenterItem, language: Language): StatusItem[] {
       value:
         installation && isRemote(item)
           ? installation.state === 'failed' && installation.canDisable
-            ? texts.stoppedByItself
+            ? texts.notRunning
             : installationStateText(installation.state, language)
           : lifecycleStateText(lifecycleState, language),
       tone: lifecycleTones[lifecycleState] ?? 'neutral',
@@ -143,6 +146,7 @@ function Controls({ item, language, needs, actionsDisabled, onDistributionAction
     const isStillToCome = item.kind === 'builtin-optional' && item.disableable && item.implementation === 'legacy';
     return isStillToCome && <p className="soft small">{texts.controlUnavailable}</p>;
   }
+  if (userEnabled && pluginFailure(item, language)) return null;
   return (
     <>
       <p className="soft small">

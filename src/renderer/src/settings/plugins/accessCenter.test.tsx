@@ -9,6 +9,7 @@ import type {
 } from '../../../../shared/plugins.ts';
 import { AccessCenter, frameworkHealth, isUsable, managementTarget } from './accessCenter.ts';
 import { PluginCard } from './PluginCard.tsx';
+import { pluginFailure } from './pluginFailure.ts';
 
 const archive: PluginCenterItem = {
   id: 'builtin.desktop-archive',
@@ -83,6 +84,8 @@ test('a card offers what can be done with its plugin now', () => {
   expect(offers({ userControllable: false, implementation: 'aggregate-shell' })).toEqual([]);
   expect(offers(fetched('not-installed', 'Install'))).toEqual(['Install plugin']);
   expect(offers(fetched('active', 'Disable'))).toEqual(['Disable']);
+  expect(offers(fetched('failed', 'Enable Disable'))).toEqual(['Restart', 'Disable']);
+  expect(offers(fetched('damaged', 'Install Uninstall'))).toEqual(['Install again', 'Uninstall plugin']);
   expect(offers(fetched('update-available', 'Enable Update Rollback Uninstall ClearData'))).toEqual([
     'Enable',
     'Update plugin',
@@ -96,6 +99,37 @@ test('a card offers what can be done with its plugin now', () => {
   expect(offers(fetched('downloading', 'Enable Update', 'update'))).toEqual(['(Enable)', '(Downloading update…)']);
 });
 
+test('a failed card says what happened, and names a button that is there', () => {
+  const fetched = (installation: Partial<PluginInstallation>, userEnabled = false) => ({
+    ...{ bundled: false, lifecycleState: 'failed' as const, userEnabled },
+    installation: installation as PluginInstallation,
+  });
+  const failed = (failedOperation: DistributionOperation, errorCode: string, more: Partial<PluginInstallation> = {}) =>
+    fetched({ state: 'failed', failedOperation, errorCode, ...more }, more.canDisable);
+  const cases: [item: Partial<PluginCenterItem>, said: string | null][] = [
+    [{}, null],
+    [
+      { lifecycleState: 'failed', runtimeErrorCode: 'HOOK_FAILED' },
+      'It did not start; press “Revalidate plugin framework”',
+    ],
+    [{ lifecycleState: 'disabled', runtimeErrorCode: 'SAFE_MODE' }, 'Safe mode keeps it off; press “Revalidate'],
+    [fetched({ state: 'damaged', failedOperation: 'enable' }), 'Its files are damaged; press “Install again”'],
+    [failed('install', 'HASH_MISMATCH'), 'The download failed; press “Install plugin”'],
+    [failed('update', 'DISK_FULL'), 'The disk is full; make some room, then press “Update plugin”'],
+    [failed('enable', 'DISTRIBUTION_FAILED'), 'It did not start; press “Enable”'],
+    [failed('enable', 'PROCESS_EXITED', { canDisable: true }), 'It stopped unexpectedly; press “Restart”'],
+    [
+      failed('enable', 'WRONG_SIGNER', { canDisable: true }),
+      'It does not fit this version of Vantrel Pal; press “Disable”',
+    ],
+    [failed('enable', 'WRONG_SIGNER', { canUpdate: true }), 'press “Update plugin”'],
+  ];
+  for (const [item, said] of cases) {
+    const heard = pluginFailure({ ...archive, ...item }, 'en');
+    expect(heard).toEqual(said && expect.stringContaining(said));
+  }
+});
+
 test('the user hears how each action went, and why nothing came of it', async () => {
   let answer: () => Promise<PluginActionResult>;
   const center = new AccessCenter({
@@ -103,7 +137,7 @@ test('the user hears how each action went, and why nothing came of it', async ()
     refreshCatalog: () => answer(),
     retryHost: () => answer(),
   });
-  const overview = overviewOf();
+  const overview = overviewOf({ id: 'builtin.broken', lifecycleState: 'failed' });
   const hear = async (act: () => Promise<void>, errorCode?: string) => {
     answer = async () => (errorCode ? { ok: false, overview, errorCode } : { ok: true, overview });
     if (errorCode === 'thrown') answer = () => Promise.reject(new Error('The window was closed'));
@@ -122,11 +156,15 @@ test('the user hears how each action went, and why nothing came of it', async ()
     ['null done: Plugin framework validation passed', center.retryHost],
     ['null failed: This plugin is handling an install', center.retryHost, 'OPERATION_IN_PROGRESS'],
     ['null failed: Plugin framework validation failed', center.retryHost, 'HOST_RETRY_FAILED'],
+    ['null failed: Still not running: Desktop Archive.', center.retryHost, 'PLUGINS_FAILED'],
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'DISTRIBUTION_UNAVAILABLE'],
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'DISTRIBUTION_FAILED'],
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'thrown'],
   ];
   for (const [heard, act, errorCode] of cases) expect(await hear(act, errorCode)).toContain(heard);
+  // Its card tells what has become of it.
+  await hear(() => center.change({ ...archive, id: 'builtin.broken' }, 'enable'), 'LIFECYCLE_FAILED');
+  expect(center.state.notice).toBeNull();
 });
 
 test('a panel is there while its plugin runs, and in a run without plugins', () => {

@@ -10,6 +10,7 @@ import type { Language } from '../../../../shared/values.ts';
 import { Live } from '../../kit/live.ts';
 import type { PluginCenter, PluginCenterState } from './pluginCenter.ts';
 import { type PluginCenterTexts, pluginCenterTexts } from './pluginCenterTexts.ts';
+import { pluginFailure } from './pluginFailure.ts';
 
 /** In the order of their tabs. */
 export const pluginCenterModes = [
@@ -82,7 +83,7 @@ const errorTexts: Readonly<Record<string, TextKey>> = {
 
 export const pluginActionErrorText = (errorCode: string): TextKey => errorTexts[errorCode] ?? 'actionFailed';
 
-/** How the last action went. */
+/** How the last action went, where its card does not tell. */
 export interface PluginNotice {
   /** Whose card tells it; null for what concerns all of them. */
   pluginId: string | null;
@@ -121,7 +122,11 @@ export class AccessCenter extends Live<AccessCenterState> {
   change({ id, displayName }: PluginCenterItem, action: DistributionOperation, clearData = false): Promise<void> {
     return this.#run(id, () => this.#plugins.change(id, action, clearData), {
       done: (language) => pluginCenterTexts[language].distributionSuccess(displayName[language], action),
-      refused: pluginActionErrorText,
+      refused(errorCode, { items }) {
+        const key = pluginActionErrorText(errorCode);
+        const item = items.find((known) => known.id === id);
+        return key === 'actionFailed' && item && pluginFailure(item, 'en') ? null : say(key);
+      },
       failed: 'actionFailed',
     });
   }
@@ -129,7 +134,14 @@ export class AccessCenter extends Live<AccessCenterState> {
   readonly retryHost = (): Promise<void> =>
     this.#run(null, this.#plugins.retryHost, {
       done: say('retrySuccess'),
-      refused: (errorCode) => (errorCode === 'OPERATION_IN_PROGRESS' ? 'actionInProgress' : 'retryFailed'),
+      refused(errorCode, { items }) {
+        const failed = items.filter(({ lifecycleState }) => lifecycleState === 'failed');
+        if (errorCode === 'PLUGINS_FAILED') {
+          return (language) =>
+            pluginCenterTexts[language].stillFailed(failed.map(({ displayName }) => displayName[language]));
+        }
+        return say(errorCode === 'OPERATION_IN_PROGRESS' ? 'actionInProgress' : 'retryFailed');
+      },
       failed: 'retryFailed',
     });
 
@@ -137,17 +149,20 @@ export class AccessCenter extends Live<AccessCenterState> {
     this.#run(null, this.#plugins.refreshCatalog, {
       done: say('catalogRefreshed'),
       refused: (errorCode) =>
-        errorCode === 'DISTRIBUTION_FAILED' ? 'catalogUnavailable' : pluginActionErrorText(errorCode),
+        say(errorCode === 'DISTRIBUTION_FAILED' ? 'catalogUnavailable' : pluginActionErrorText(errorCode)),
       failed: 'catalogUnavailable',
     });
 
   async #run(pluginId: string | null, act: () => Promise<PluginActionResult>, words: Words): Promise<void> {
     this.#show({ notice: null });
-    const notice = await act().then(
-      (result) => (result.ok ? { hasFailed: false, text: words.done } : failure(words.refused(result.errorCode))),
-      () => failure(words.failed),
+    const { hasFailed, text } = await act().then(
+      (result) =>
+        result.ok
+          ? { hasFailed: false, text: words.done }
+          : { hasFailed: true, text: words.refused(result.errorCode, result.overview) },
+      () => ({ hasFailed: true, text: say(words.failed) }),
     );
-    this.#show({ notice: { pluginId, ...notice } });
+    this.#show({ notice: text && { pluginId, hasFailed, text } });
   }
 
   #show(changes: Partial<AccessCenterState>): void {
@@ -157,9 +172,9 @@ export class AccessCenter extends Live<AccessCenterState> {
 
 interface Words {
   done: PluginNotice['text'];
-  refused: (errorCode: string) => TextKey;
+  /** None when the card of the plugin tells it. */
+  refused: (errorCode: string, overview: PluginCenterOverview) => PluginNotice['text'] | null;
   failed: TextKey;
 }
 
 const say = (key: TextKey) => (language: Language) => pluginCenterTexts[language][key];
-const failure = (key: TextKey) => ({ hasFailed: true, text: say(key) });

@@ -15,6 +15,7 @@ const reminders = {
 } as const;
 
 const notInstalled = { installedVersion: null } as PluginInstallation;
+const damaged = { ...notInstalled, state: 'damaged' } as PluginInstallation;
 
 const overviewWith = (item: Partial<PluginCenterItem>, enabled = true) =>
   ({ enabled, items: [{ ...reminders, ...item }] }) as unknown as PluginCenterOverview;
@@ -34,6 +35,7 @@ test('the settings of a plugin are there only while it runs', () => {
     ['another plugin', overviewWith({ id: 'builtin.rest-screen' }), false, 'unavailable'],
     ['a plugin without settings', overviewWith({ contributions: [] }), false, 'unavailable'],
     ['switched off', overviewWith({ userEnabled: false }), false, 'disabled'],
+    ['damaged', overviewWith({ userEnabled: false, installation: damaged }), false, 'failed'],
     ['not fetched yet', overviewWith({ userEnabled: false, installation: notInstalled }), false, 'missing'],
     ...lives.map(([lifecycleState, state]): [string, PluginCenterOverview, boolean, PluginSurfaceState] => [
       lifecycleState,

@@ -126,6 +126,7 @@ export function resolvePluginSurface(
   if (!overview.enabled) return surface('active');
   const item = overview.items.find(({ id }) => id === definition.pluginId);
   if (!item?.contributions.includes(definition.slot)) return surface('unavailable', item);
+  if (item.installation?.state === 'damaged') return surface('failed', item);
   if (item.installation?.installedVersion === null) return surface('missing', item);
   return surface(item.userEnabled ? surfaceStateFromLifecycle(item.lifecycleState) : 'disabled', item);
 }
