@@ -42,6 +42,26 @@ async function say(pet: Pet, text: string): Promise<void> {
   await pet.hand.key('Return');
 }
 
+test('a long reply goes back to its first line when it is complete, in a bubble as wide as its lines', async () => {
+  const { pet, provider } = await startTalk();
+  const page = await pet.window('pet');
+  await pet.hand.move({ x: 5, y: 5 });
+  provider.reply = { text: Array.from({ length: 40 }, (_, number) => `Sentence number ${number}. `), pauseMs: 10 };
+  await say(pet, 'Tell me everything');
+  await page.see({ css: '.bubble-result' });
+  const look = `(() => {
+    const scroll = document.querySelector('.bubble-scroll');
+    const lines = new Range();
+    lines.selectNodeContents(scroll.querySelector('.bubble-text'));
+    const end = Math.max(...Array.from(lines.getClientRects(), ({ right }) => right));
+    const { left } = scroll.getBoundingClientRect();
+    return { top: scroll.scrollTop, isLong: scroll.scrollHeight > scroll.clientHeight, rest: left + scroll.clientWidth - end };
+  })()`;
+  await until('the first line', async () => (await page.evaluate<{ top: number }>(look)).top === 0);
+  const { isLong, rest } = await page.evaluate<{ isLong: boolean; rest: number }>(look);
+  expect([isLong, rest < 2]).toEqual([true, true]);
+});
+
 const lastWords = ({ requests }: FakeProvider) => requests.at(-1)?.body.messages.at(-1)?.content;
 
 test('whoever types to the pet is answered word by word, can stop it, and goes on', async () => {

@@ -1,4 +1,4 @@
-import { type FocusEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type FocusEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { onFirstClick } from '../../kit/firstClick.ts';
 import { AgentStatusPanel } from './AgentStatusPanel.tsx';
 import type { AgentStatusPresentation } from './agentStatus.ts';
@@ -49,8 +49,16 @@ export function SpeechBubble(props: SpeechBubbleProps) {
     if (isRead.current) onPause();
   }, [kind, onPause]);
 
+  const bubble = useRef<HTMLDivElement>(null);
+  const isGrowing = kind === 'streaming';
+  // After every change, since a bubble that is not displayed yet has no lines to measure.
+  useLayoutEffect(() => {
+    if (bubble.current && !agentStatus) fitToLines(bubble.current, isGrowing);
+  });
+
   return (
     <div
+      ref={bubble}
       className={`bubble bubble-${kind}${mode === 'paused' ? ' bubble-paused' : ''}`}
       data-bubble-kind={kind}
       data-bubble-mode={mode}
@@ -70,18 +78,30 @@ export function SpeechBubble(props: SpeechBubbleProps) {
         </button>
       )}
       {agentStatus && <AgentStatusPanel presentation={agentStatus} />}
-      <ScrolledToEnd follows={kind === 'streaming'} text={text}>
+      <ScrolledWords isGrowing={isGrowing} isRead={isRead} text={text}>
         <BubbleContent kind={kind} text={text} />
-      </ScrolledToEnd>
+      </ScrolledWords>
       {actions && <div className="bubble-actions">{actions}</div>}
     </div>
   );
 }
 
-/** Keeps the newest words in sight, unless the user has scrolled back to older ones. */
-function ScrolledToEnd({ follows, text, children }: { follows: boolean; text: string; children: ReactNode }) {
+interface ScrolledWordsProps {
+  /** Whether more words are still coming. */
+  isGrowing: boolean;
+  isRead: RefObject<boolean>;
+  text: string;
+  children: ReactNode;
+}
+
+/**
+ * Keeps the newest words in sight while they come, and shows the first ones when all are there. Whoever has scrolled, or
+ * has the pointer on the bubble, stays where they read.
+ */
+function ScrolledWords({ isGrowing, isRead, text, children }: ScrolledWordsProps) {
   const element = useRef<HTMLDivElement>(null);
   const height = useRef(0);
+  const hasGrown = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new word may need more room
   useEffect(() => {
     const { current } = element;
@@ -90,11 +110,38 @@ function ScrolledToEnd({ follows, text, children }: { follows: boolean; text: st
     height.current = current.scrollHeight;
     // With the keyboard, too, everything can be read.
     current.tabIndex = current.scrollHeight > current.clientHeight ? 0 : -1;
-    if (follows && wasAtEnd) current.scrollTop = current.scrollHeight;
-  }, [follows, text]);
+    if (isGrowing && wasAtEnd) current.scrollTop = current.scrollHeight;
+    else if (hasGrown.current && wasAtEnd && !isRead.current) current.scrollTop = 0;
+    hasGrown.current = isGrowing;
+  }, [isGrowing, text]);
   return (
     <div ref={element} className="bubble-scroll">
       {children}
     </div>
   );
 }
+
+/** Makes a bubble as wide as its longest line. Left alone, it is as wide as it may be once it has two lines. */
+function fitToLines(bubble: HTMLElement, isGrowing: boolean): void {
+  bubble.style.width = '';
+  if (isGrowing) return;
+  const [scroll, actions] = ['.bubble-scroll', '.bubble-actions'].map((part) =>
+    bubble.querySelector<HTMLElement>(part),
+  );
+  if (!scroll?.offsetWidth) return;
+  const answers = Array.from(actions?.children ?? [], (answer) =>
+    answer.matches('p') ? linesOf(answer) : [answer.getBoundingClientRect()],
+  );
+  const scrollBar = scroll.offsetWidth - scroll.clientWidth;
+  const width = Math.max(widthOf(linesOf(scroll)) + scrollBar, widthOf(answers.flat()));
+  bubble.style.width = `${bubble.offsetWidth - scroll.offsetWidth + Math.ceil(width)}px`;
+}
+
+function linesOf(element: Element): DOMRect[] {
+  const words = new Range();
+  words.selectNodeContents(element.querySelector('.bubble-text') ?? element);
+  return Array.from(words.getClientRects());
+}
+
+const widthOf = (boxes: DOMRect[]): number =>
+  Math.max(...boxes.map(({ right }) => right)) - Math.min(...boxes.map(({ left }) => left));
