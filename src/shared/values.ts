@@ -62,6 +62,18 @@ export const defaultPetNames: Readonly<Record<CharacterId, string>> = { mossbell
 
 export const getDefaultPetName = (characterId: CharacterId): string => defaultPetNames[characterId];
 
+const englishPetNames: Readonly<Record<CharacterId, string>> = { mossbell: 'Little Tuftling', brindel: 'Brindel' };
+
+/** The name to show: a default name, which is stored in Chinese, is told in the language of the interface. */
+export const petNameIn = (language: Language, characterId: CharacterId, petName: string): string =>
+  language === 'en' && petName === defaultPetNames[characterId] ? englishPetNames[characterId] : petName;
+
+/** The name to store for what was typed: nothing, or the default as it is shown, keeps the default. */
+export function petNameToStore(language: Language, characterId: CharacterId, typed: string): string {
+  const name = getDefaultPetName(characterId);
+  return !typed || typed === petNameIn(language, characterId, name) ? name : typed;
+}
+
 export interface RestScreenPreferences {
   mode: RestScreenMode;
   fixedSceneId: RestSceneId;

@@ -18,6 +18,7 @@ import {
   historyConsentVersion,
   type Language,
   onboardingGuideVersion,
+  petNameIn,
   type RestScreenPreferences,
 } from '../../shared/values.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
@@ -107,6 +108,11 @@ export class ConfigStore {
   getPetName(): string {
     const { activeCharacterId, petNames } = this.#config;
     return petNames[activeCharacterId] || getDefaultPetName(activeCharacterId);
+  }
+
+  /** The name that the user reads and hears. */
+  getShownPetName(): string {
+    return petNameIn(this.resolveEffectiveLanguage(), this.#config.activeCharacterId, this.getPetName());
   }
 
   storePetName(name: string): void {

@@ -64,7 +64,7 @@ export function conversationCalls(given: {
       });
     },
     'conversation:introduce': () =>
-      conversation.introduce(petTexts[config.resolveEffectiveLanguage()].introducePrompt(config.getPetName())),
+      conversation.introduce(petTexts[config.resolveEffectiveLanguage()].introducePrompt(config.getShownPetName())),
 
     async 'conversation:delete'({ window }, { conversationId }) {
       const { activeRequest } = await conversation.getSnapshot();

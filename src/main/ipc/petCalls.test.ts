@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { petNameIn } from '../../shared/values.ts';
 import { MemoryDesktop } from '../../shell/memory/index.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { launch } from '../startup/launch.ts';
@@ -39,6 +40,17 @@ test('a nameless pet gets its old name back, and a new character comes when the 
     ['pet:characterChanged', undefined],
   ]);
   expect(settings.received).toEqual([]);
+});
+
+test('a name that nobody has changed speaks the language of the interface, and stays stored as it was', async () => {
+  const settings = await openSettings();
+  await settings.invoke('language:set', 'en');
+  await settings.invoke('pet:setName', 'Little Tuftling');
+  await settings.invoke('language:set', 'zh');
+  await settings.invoke('pet:setName', 'Little Tuftling');
+  expect(heard('pet:nameChanged').map(([, name]) => name)).toEqual(['绒绒团', 'Little Tuftling']);
+  expect(petNameIn('en', 'mossbell', '绒绒团')).toBe('Little Tuftling');
+  expect(petNameIn('en', 'brindel', '绒绒团')).toBe('绒绒团');
 });
 
 test('a pet that may not be lifted stays where it is', async () => {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { Push } from '../../shared/channels/calls.ts';
 import type { archiveChannels, petChannels, SettingsTarget, windowChannels } from '../../shared/channels/pet.ts';
 import { archiveFailure, type DesktopArchiveResult, type PetWindowOperations } from '../../shared/petWindow.ts';
-import { getDefaultPetName, maxArchiveItems } from '../../shared/values.ts';
+import { maxArchiveItems, petNameToStore } from '../../shared/values.ts';
 import type { DesktopWindow } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { ConfigStore } from '../config/configStore.ts';
@@ -24,7 +24,7 @@ export function petCalls(given: {
     'pet:getGuideState': () => config.getGuideState(),
     'pet:ackGuide': (_, guideId) => config.acknowledgeGuide(guideId),
     'pet:setName'(_, name) {
-      const petName = name || getDefaultPetName(config.getActiveCharacterId());
+      const petName = petNameToStore(config.resolveEffectiveLanguage(), config.getActiveCharacterId(), name);
       config.storePetName(petName);
       push('pet:nameChanged', petName);
     },

@@ -25,7 +25,7 @@ export function connectConversation(application: Application): ConversationAdapt
         resolveProvider: () => localProvider ?? config.getActiveProvider(),
         getLanguage: () => config.resolveEffectiveLanguage(),
         getPersona: (language) => config.getPersona(language),
-        getPetName: () => config.getPetName(),
+        getPetName: () => config.getShownPetName(),
         stream: createStreamChat(requireThinkingControlFields),
         recordUserChat: (promptId) => features.proactiveCompanion.recordUserChat(promptId),
         peekProactivePrompt: (promptId) => features.proactiveCompanion.peekPrompt(promptId),

@@ -15,7 +15,7 @@ export function connectPersonalReminders(application: Application): PersonalRemi
         notifications,
         focusPet: () => pet.createPetWindow(),
         getLanguage,
-        getPetName: () => config.getPetName(),
+        getPetName: () => config.getShownPetName(),
         getPreviewEnabled: () => config.getPublicConfig().reminderNotificationPreviewEnabled,
         log,
       }),

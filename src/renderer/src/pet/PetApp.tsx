@@ -2,6 +2,7 @@ import './pet.css';
 import { type PointerEvent, useEffect, useState } from 'react';
 import { characterInsets } from '../../../shared/characterPlace.ts';
 import { petTexts } from '../../../shared/i18n/pet.ts';
+import { petNameIn } from '../../../shared/values.ts';
 import { useLanguage } from '../kit/language.tsx';
 import { usePart } from '../kit/live.ts';
 import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
@@ -119,7 +120,8 @@ export function PetApp() {
       <PetStage {...{ pet, characterId, language }} />
       <ChatField
         isOffered={hasChatField}
-        {...{ composer, language, petName }}
+        {...{ composer, language }}
+        petName={petNameIn(language, characterId, petName)}
         disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
         onSend={say}
         onFocusChange={setWriting}

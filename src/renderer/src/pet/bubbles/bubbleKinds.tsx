@@ -3,7 +3,7 @@ import type { AppErrorPayload } from '../../../../shared/errors.ts';
 import { type PetTexts, petTexts } from '../../../../shared/i18n/pet.ts';
 import type { ProactivePrompt, TapReply } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
-import type { Language } from '../../../../shared/values.ts';
+import { type CharacterId, type Language, petNameIn } from '../../../../shared/values.ts';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
 import type { AgentStatusPresentation } from './agentStatus.ts';
 import {
@@ -51,8 +51,7 @@ export interface BubbleTopics {
   update: string;
   onboarding: null;
   featureAnnouncement: null;
-  /** The name of the pet. */
-  startup: string;
+  startup: { characterId: CharacterId; petName: string };
 }
 export type BubbleKind = keyof BubbleTopics;
 
@@ -159,7 +158,7 @@ export const bubbleKinds: { readonly [Kind in BubbleKind]: BubbleRules<BubbleTop
     priority: 40,
     softMs: timing.startupMs,
     ...passing,
-    words: (name, texts) => texts.greeting(name),
+    words: ({ characterId, petName }, texts, language) => texts.greeting(petNameIn(language, characterId, petName)),
   },
 };
 

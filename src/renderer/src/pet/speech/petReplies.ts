@@ -3,8 +3,8 @@ import type { AppErrorPayload } from '../../../../shared/errors.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { DesktopArchiveResult } from '../../../../shared/petWindow.ts';
 import type { TapReply } from '../../../../shared/proactive.ts';
-import { type CharacterId, maxArchiveItems } from '../../../../shared/values.ts';
-import type { Words } from '../bubbles/bubbleKinds.tsx';
+import { maxArchiveItems } from '../../../../shared/values.ts';
+import type { BubbleTopics, Words } from '../bubbles/bubbleKinds.tsx';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import type { Composer } from '../composer/useComposer.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
@@ -30,13 +30,13 @@ export class PetReplies {
     this.#around = around;
   }
 
-  greetAtStart(name: string): void {
-    this.#greet('startup:launch', name);
+  greetAtStart(identity: BubbleTopics['startup']): void {
+    this.#greet('startup:launch', identity);
   }
 
-  greetAs(characterId: CharacterId, name: string): void {
+  greetAs(identity: BubbleTopics['startup']): void {
     this.#identities += 1;
-    this.#greet(`identity:${characterId}:${this.#identities}`, name);
+    this.#greet(`identity:${identity.characterId}:${this.#identities}`, identity);
   }
 
   /** A tap puts away what is open first, and only then makes the pet talk. */
@@ -89,8 +89,8 @@ export class PetReplies {
     this.#around.bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
   }
 
-  #greet(sourceKey: string, name: string): void {
-    this.#around.bubbles.show({ sourceKey, kind: 'startup', about: name });
+  #greet(sourceKey: string, about: BubbleTopics['startup']): void {
+    this.#around.bubbles.show({ sourceKey, kind: 'startup', about });
   }
 }
 

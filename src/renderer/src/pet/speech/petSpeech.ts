@@ -24,7 +24,8 @@ export interface SpeechSources {
   conversation: DesktopConversation;
   reminders: ReminderDeliveries;
   notices: PendingNotices;
-  profile: Source<Pick<PetProfileState, 'isLoaded' | 'petName'>> & Pick<PetProfile, 'dueGuide' | 'acknowledgeGuide'>;
+  profile: Source<Pick<PetProfileState, 'isLoaded' | 'characterId' | 'petName'>> &
+    Pick<PetProfile, 'dueGuide' | 'acknowledgeGuide'>;
   /** Unknown until the application has told, as is the place. */
   update: Source<UpdateStatus | null | undefined>;
   place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
@@ -129,10 +130,10 @@ export class PetSpeech {
 
   /** Only when it comes to the desktop, and never late. */
   #greet(): void {
-    const { isLoaded, petName } = this.#sources.profile.state;
+    const { isLoaded, characterId, petName } = this.#sources.profile.state;
     if (this.#hasGreeted || !isLoaded) return;
     this.#hasGreeted = true;
-    if (!this.#isDocked) this.#voices.replies.greetAtStart(petName);
+    if (!this.#isDocked) this.#voices.replies.greetAtStart({ characterId, petName });
   }
 
   #sayReply(): void {

@@ -32,9 +32,9 @@ export function useVoice(place: PetPlace) {
     () =>
       new PetProfile({
         api: petApi,
-        onNewIdentity({ characterId, petName }) {
+        onNewIdentity(profile) {
           reactions.interrupt();
-          replies.greetAs(characterId, petName);
+          replies.greetAs(profile);
           introduceIfPossible(conversation).catch(() => {});
         },
       }),

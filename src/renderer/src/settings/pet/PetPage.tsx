@@ -1,5 +1,6 @@
-import { getDefaultPetName } from '../../../../shared/values.ts';
+import { getDefaultPetName, petNameIn, petNameToStore } from '../../../../shared/values.ts';
 import { Button } from '../../kit/Button.tsx';
+import { useLanguage } from '../../kit/language.tsx';
 import { Choice } from '../Choice.tsx';
 import { SavedField } from '../SavedField.tsx';
 import { Section } from '../Section.tsx';
@@ -27,23 +28,25 @@ export function PetPage() {
 
 function NameSection() {
   const texts = useTexts();
+  const { language } = useLanguage();
   const petNameText = useStored((state) => state.petNameText);
-  const placeholder = getDefaultPetName(useStored(({ config }) => config.activeCharacterId));
+  const characterId = useStored(({ config }) => config.activeCharacterId);
+  const shown = (name: string) => petNameIn(language, characterId, name);
 
   const save = async () => {
-    const petName = petNameText.trim() || placeholder;
+    const petName = petNameToStore(language, characterId, petNameText.trim());
     stored.change({ petNameText: petName });
     await settingsApi.setPetName(petName);
     stored.changeConfig({ petName });
-    feedback.flash(texts.renamedFlash(petName));
+    feedback.flash(texts.renamedFlash(shown(petName)));
   };
 
   return (
     <Section heading={texts.petNameHeading} hint={texts.petNameHint}>
       <SavedField
         label={texts.petNameLabel}
-        value={petNameText}
-        placeholder={placeholder}
+        value={shown(petNameText)}
+        placeholder={shown(getDefaultPetName(characterId))}
         saveLabel={texts.saveNameButton}
         onEdit={(text) => stored.change({ petNameText: text })}
         onSave={save}
