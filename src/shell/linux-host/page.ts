@@ -7,6 +7,7 @@ import { emptyPage } from '../pageAddresses.ts';
 import { followAnimationSetting } from './animations.ts';
 import { followFileDrags } from './fileDrags.ts';
 import { pause } from './pause.ts';
+import { followUndoKeys } from './undoKeys.ts';
 
 export interface PageEvents {
   /** A text for main. */
@@ -82,6 +83,7 @@ export class Page {
       void this.#showScriptDialog(dialog.ref(), events);
       return true;
     });
+    followUndoKeys(view);
     followFileDrags(view, (dragged) => this.tell({ dragged }));
   }
 

@@ -74,7 +74,10 @@ declare module 'gi://Gdk?version=3.0' {
       get_selected_action(): number;
     }
     function drag_status(drag: DragContext, action: number, time: number): void;
-    const ModifierType: Record<'BUTTON1_MASK' | 'BUTTON2_MASK' | 'BUTTON3_MASK', number>;
+    const ModifierType: Record<
+      'BUTTON1_MASK' | 'BUTTON2_MASK' | 'BUTTON3_MASK' | 'CONTROL_MASK' | 'SHIFT_MASK' | 'MOD1_MASK',
+      number
+    >;
     interface Display {
       get_n_monitors(): number;
       get_monitor(index: number): Monitor;
@@ -94,6 +97,7 @@ declare module 'gi://Gdk?version=3.0' {
     interface Event {
       get_root_coords(): [known: boolean, x: number, y: number];
       get_state(): [known: boolean, keysAndButtons: number];
+      get_keyval(): [known: boolean, key: number];
       copy(): Event;
     }
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;

@@ -91,6 +91,7 @@ declare module 'gi://WebKit2?version=4.1' {
       get_zoom_level(): number;
       set_zoom_level(level: number): void;
       set_background_color(color: Gdk.RGBA): void;
+      execute_editing_command(command: string): void;
       /** What the view draws by itself, also when a handler of `draw` has taken over. */
       vfunc_draw(context: cairo.Context): boolean;
       call_async_javascript_function(
