@@ -125,6 +125,14 @@ test('each character keeps the name it was given, and what cannot be stored says
   const config = () => settings.evaluate<PublicConfig>('api.getConfig()');
 
   await settings.fill(name, 'Moss');
+  const shows = (text: string) =>
+    until(text, () => settings.evaluate(`document.activeElement.value === ${JSON.stringify(text)}`));
+  await pet.hand.key('ctrl+z');
+  await shows('Little Tuftling');
+  await pet.hand.key('ctrl+shift+z');
+  await shows('Moss');
+  await pet.hand.key('ctrl+z', 'ctrl+y');
+  await shows('Moss');
   await pet.hand.key('Return');
   await until('the name', async () => (await config()).petName === 'Moss');
   const page = await pet.window('pet');
@@ -134,7 +142,7 @@ test('each character keeps the name it was given, and what cannot be stored says
   await settings.click('Brindel');
   await page.see({ css: '.pet-view [data-character-id="brindel"] .pet-figure' });
   expect(await page.evaluate('window.wasAway')).toBe(false);
-  await until('the other name', () => settings.evaluate(`document.querySelector('${name.css}').value === '莓果果'`));
+  await until('the other name', () => settings.evaluate(`document.querySelector('${name.css}').value === 'Brindel'`));
   expect(await config()).toMatchObject({ activeCharacterId: 'brindel', petName: '莓果果' });
   await settings.click('Little Tuftling');
   await until('the old name', () => settings.evaluate(`document.querySelector('${name.css}').value === 'Moss'`));
@@ -142,7 +150,10 @@ test('each character keeps the name it was given, and what cannot be stored says
   await settings.click('Preferences');
   await settings.fill({ css: '#settings-panel-preferences .saved-field input' }, 'a/b');
   await settings.click('Save Inbox');
-  await hear(settings, 'Something went wrong');
+  await hear(settings, 'No folder can have this name');
+  await settings.click('Pet');
+  await settings.miss({ css: '.toast.bad' });
+  await settings.click('Preferences');
   expect(await config()).toMatchObject({ desktopArchiveFolderName: '绒绒团收纳箱' });
   await settings.click('Launch at login');
   await hear(settings, 'autostart');

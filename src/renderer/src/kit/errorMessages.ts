@@ -131,9 +131,14 @@ function toldByProvider(detail: string): string | undefined {
   }
 }
 
+const refusal = 'IPC 参数不合法';
+
+/** Whether main found that what was entered breaks a rule. */
+export const isRefusal = (reason: unknown): boolean => reason instanceof Error && reason.message === refusal;
+
 /** Main says its own failures in Chinese. */
 const failures: Readonly<Record<string, Partial<Record<Language, string>>>> = {
-  'IPC 参数不合法': {
+  [refusal]: {
     zh: '输入的内容不符合要求，请检查后重试',
     en: 'What was entered is not accepted. Please check it and try again.',
   },

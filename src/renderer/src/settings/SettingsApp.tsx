@@ -8,7 +8,7 @@ import { pages, passingPage } from './pages.tsx';
 import { pageSlotOf } from './plugins/surfaces.ts';
 import { useSurfaces } from './plugins/useSurfaces.ts';
 import { Sidebar } from './Sidebar.tsx';
-import { currentTab, stored, useStored, useTexts } from './shell.ts';
+import { currentTab, feedback, stored, useStored, useTexts } from './shell.ts';
 import { effectiveTab, type SettingsTab, settingsTabs } from './tabs.ts';
 
 export function SettingsApp() {
@@ -34,6 +34,8 @@ function SettingsWindow() {
   const tab = effectiveTab(current, tabs);
   useEffect(() => {
     currentTab.select(tab.id);
+    // It was about the tab that the user has left.
+    feedback.setError('');
     main.current?.scrollTo(0, 0);
   }, [tab.id]);
 

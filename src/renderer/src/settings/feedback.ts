@@ -41,14 +41,17 @@ export class Feedback extends Live<FeedbackState> {
   /** Stays until it is set to nothing, or something works. */
   readonly setError = (text: string): void => this.become({ ...this.state, failure: { text } });
 
-  /** Does it and says what it answers, if anything; or, whatever goes wrong, these words. */
-  readonly attempt = async (failed: string, action: () => Promise<string | false>): Promise<void> => {
+  /** Does it and says what it answers, if anything; or these words when it fails. */
+  readonly attempt = async (
+    failed: string | ((reason: unknown) => string),
+    action: () => Promise<string | false>,
+  ): Promise<void> => {
     this.setError('');
     try {
       const success = await action();
       if (success) this.flash(success);
-    } catch {
-      this.setError(failed);
+    } catch (reason) {
+      this.setError(typeof failed === 'string' ? failed : failed(reason));
     }
   };
 }

@@ -1,5 +1,6 @@
 import './preferences.css';
 import { defaultArchiveFolderName } from '../../../../shared/values.ts';
+import { isRefusal } from '../../kit/errorMessages.ts';
 import { useLanguage } from '../../kit/language.tsx';
 import { Choice } from '../Choice.tsx';
 import { SavedField } from '../SavedField.tsx';
@@ -29,8 +30,9 @@ function DesktopArchiveSection() {
   const texts = useTexts();
   const archiveFolderText = useStored((state) => state.archiveFolderText);
 
+  const describe = (reason: unknown) => (isRefusal(reason) ? texts.desktopArchiveNameRefused : texts.genericError);
   const save = () =>
-    feedback.attempt(texts.genericError, async () => {
+    feedback.attempt(describe, async () => {
       const desktopArchiveFolderName = archiveFolderText.trim();
       await settingsApi.setDesktopArchiveFolderName(desktopArchiveFolderName);
       stored.change({ archiveFolderText: desktopArchiveFolderName });
