@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { root } from '../../scripts/setup.mjs';
 import { ApplicationRuntimeEventSchema } from '../../src/main/applicationRuntime/events.ts';
+import { TerminalAdapter } from '../../src/main/applicationRuntime/terminalAdapter.ts';
 import { VscodeAdapter } from '../../src/main/applicationRuntime/vscodeAdapter.ts';
 import { OutsideTools } from '../../src/main/base/outsideTools.ts';
 import { Browser } from '../../test/harness/browser.ts';
@@ -12,7 +13,53 @@ import { until } from '../../test/harness/until.ts';
 
 const command = process.env.VANTREL_REAL_VSCODE ?? '';
 
-/** Serves VS Code to a browser, and answers where. */
+function newHome() {
+  const home = mkdtempSync(join(tmpdir(), 'vscode-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const folders = {
+    outbox: join(home, '.vantrel-pal/application-runtime-outbox'),
+    userDataDirectory: join(home, 'data'),
+    extensionsDirectory: join(home, 'extensions'),
+    project: join(home, 'project'),
+  };
+  for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true });
+  const environment = { ...process.env, HOME: home };
+  const tools = new OutsideTools({ environment });
+  onTestFinished(() => tools.close());
+  return { home, environment, tools, ...folders };
+}
+type Home = ReturnType<typeof newHome>;
+
+/** Opens the project in a VS Code that is served to a browser. */
+async function openProject({ home, userDataDirectory, extensionsDirectory, project }: Home, settings: object) {
+  mkdirSync(join(userDataDirectory, 'User'), { recursive: true });
+  const all = { 'workbench.startupEditor': 'none', 'security.workspace.trust.enabled': false, ...settings };
+  writeFileSync(join(userDataDirectory, 'User/settings.json'), JSON.stringify(all));
+  const address = await serve(home, ['--user-data-dir', userDataDirectory, '--extensions-dir', extensionsDirectory]);
+  const browser = await Browser.start();
+  onTestFinished(() => browser.close());
+  const page = await browser.open(`${address}/?folder=${project}`);
+  const see = (what: string, expression: string) =>
+    until(what, () => page.evaluate<boolean>(expression), { patience: 60_000 });
+  const press = async (number: number) => {
+    const key = { key: `F${number}`, code: `F${number}`, windowsVirtualKeyCode: 111 + number };
+    for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
+  };
+  /** By the list of all that VS Code can do, and what it asks then. */
+  const choose = async (...choices: [string, ...string[]]) => {
+    await see('the window', `!!document.querySelector('.monaco-workbench .statusbar')`);
+    await press(1);
+    await see('the commands', `!!document.activeElement?.closest('.quick-input-widget')`);
+    await page.type(choices[0]);
+    for (const choice of choices) {
+      await see(choice, `!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
+      await page.pressEnter();
+    }
+  };
+  return { page, see, press, choose };
+}
+
+/** Answers where. */
 async function serve(home: string, profile: string[]): Promise<string> {
   const given = ['--auth=none', '--bind-addr=127.0.0.1:0', '--disable-telemetry', '--disable-update-check'];
   const env = { ...process.env, HOME: home, TMPDIR: home };
@@ -29,28 +76,15 @@ async function serve(home: string, profile: string[]): Promise<string> {
 }
 
 test('the real VS Code takes the extension, which tells of tasks and debugging, and gives it back', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'vscode-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  const outbox = join(home, '.vantrel-pal/application-runtime-outbox');
-  const userDataDirectory = join(home, 'data');
-  const extensionsDirectory = join(home, 'extensions');
-  const project = join(home, 'project');
-  for (const folder of [outbox, join(userDataDirectory, 'User'), extensionsDirectory, join(project, '.vscode')]) {
-    mkdirSync(folder, { recursive: true });
-  }
-  const environment = { ...process.env, HOME: home };
-  const tools = new OutsideTools({ environment });
-  onTestFinished(() => tools.close());
+  const home = newHome();
+  const { outbox, project } = home;
   const adapter = new VscodeAdapter({
     resource: join(root, 'resources/vscode-extension/vantrel-pal-vscode-0.1.0.vsix'),
-    integrationDirectory: join(home, 'own'),
-    homeDirectory: home,
+    integrationDirectory: join(home.home, 'own'),
+    homeDirectory: home.home,
     platform: 'linux',
-    environment,
-    tools,
     command,
-    userDataDirectory,
-    extensionsDirectory,
+    ...home,
   });
   expect(await adapter.invoke('install')).toMatchObject({
     integration: 'installed',
@@ -58,8 +92,6 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
   });
   await adapter.invoke('self-test');
 
-  const settings = { 'task.allowAutomaticTasks': 'on', 'security.workspace.trust.enabled': false };
-  writeFileSync(join(userDataDirectory, 'User/settings.json'), JSON.stringify(settings));
   const runs = {
     succeeded: 'sleep 1',
     failed: 'sleep 4; exit 3',
@@ -71,13 +103,11 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
   });
   const program = { name: 'program', type: 'node', request: 'launch', program: join(project, 'program.js') };
   writeFileSync(join(project, 'program.js'), 'setTimeout(() => {}, 500)');
+  mkdirSync(join(project, '.vscode'));
   writeFileSync(join(project, '.vscode/launch.json'), JSON.stringify({ version: '0.2.0', configurations: [program] }));
   writeFileSync(join(project, '.vscode/tasks.json'), JSON.stringify({ version: '2.0.0', tasks }));
 
-  const address = await serve(home, ['--user-data-dir', userDataDirectory, '--extensions-dir', extensionsDirectory]);
-  const browser = await Browser.start();
-  onTestFinished(() => browser.close());
-  const page = await browser.open(`${address}/?folder=${project}`);
+  const { press, choose } = await openProject(home, { 'task.allowAutomaticTasks': 'on' });
   const events = () =>
     readdirSync(outbox)
       .filter((name) => name.endsWith('.json'))
@@ -86,18 +116,7 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
       .sort((one, other) => one.sequence - other.sequence);
   const haveEnded = (count: number) => events().filter(({ outcome }) => outcome).length === count;
   await until('the ends of three tasks', () => haveEnded(3), { patience: 180_000 });
-  const press = async (number: number) => {
-    const key = { key: `F${number}`, code: `F${number}`, windowsVirtualKeyCode: 111 + number };
-    for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
-  };
-  const see = (what: string, expression: string) => until(what, () => page.evaluate<boolean>(expression));
-  await press(1);
-  await see('the commands', `!!document.activeElement?.closest('.quick-input-widget')`);
-  await page.type('Tasks: Terminate Task');
-  for (const choice of ['Tasks: Terminate Task', 'stopped']) {
-    await see(choice, `!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
-    await page.pressEnter();
-  }
+  await choose('Tasks: Terminate Task', 'stopped');
   await until('the end of the task that was stopped', () => haveEnded(4));
   // Its debugger makes a session of its own for each process.
   await press(5);
@@ -111,4 +130,35 @@ test('the real VS Code takes the extension, which tells of tasks and debugging, 
   expect(events()[0]?.source).toMatchObject({ application: 'vscode', extensionVersion: '0.1.0' });
 
   expect(await adapter.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+}, 300_000);
+
+test('the terminal marks what has ended, and how, also where the shell is linked', async () => {
+  const home = newHome();
+  const shell = new TerminalAdapter({
+    resource: join(root, 'resources/shell-integration'),
+    homeDirectory: home.home,
+    outboxDirectory: home.outbox,
+    platform: 'linux',
+    environment: { SHELL: '/bin/bash' },
+    tools: home.tools,
+  });
+  await shell.invoke('install');
+  const { page, see, choose } = await openProject(home, { 'terminal.integrated.defaultProfile.linux': 'bash' });
+  await choose('Terminal: Create New Terminal');
+  await see('the terminal', `!!document.activeElement?.closest('.terminal.xterm')`);
+  const marks = `[...document.querySelectorAll('.terminal-command-decoration')].map(({ className }) =>
+    /decoration-(success|error|incomplete)/.exec(className)[1]).join()`;
+  // Each is typed at a prompt, which has a mark as well.
+  const seen = ['incomplete'];
+  for (const [command, mark] of [
+    ['true', 'success'],
+    ['false', 'error'],
+    ['sleep 1', 'success'],
+  ] as const) {
+    await see(`the prompt for "${command}"`, `${marks} === '${seen}'`);
+    await page.type(command);
+    await page.pressEnter();
+    seen.splice(-1, 1, mark, 'incomplete');
+  }
+  await see('the marks', `${marks} === '${seen}'`);
 }, 300_000);

@@ -7,13 +7,13 @@ import type { ShellKind } from './shellHook.ts';
 export async function typeInto(kind: ShellKind, home: string, lines: readonly string[]): Promise<string> {
   // Where it finds none, fish reads all manuals of the machine, for minutes and after its end.
   mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true });
-  const [command, ...given] = kind === 'fish' ? ['script', '-qec', 'fish', '/dev/null'] : [kind, '-i'];
-  const shell = spawn(command ?? '', given, {
+  const command = kind === 'fish' ? 'script -qec fish /dev/null' : `${kind} -i`;
+  const shell = spawn('sh', ['-c', `exec ${command} 2>&1`], {
     cwd: home,
     env: { HOME: home, PATH: process.env.PATH, TERM: 'dumb', SHELL: '/bin/sh' },
   });
   let said = '';
-  for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text) => (said += text));
+  shell.stdout.on('data', (text) => (said += text));
   shell.stdin.end(`${lines.join('\n')}\n`);
   await new Promise((resolve) => shell.on('close', resolve));
   return said;

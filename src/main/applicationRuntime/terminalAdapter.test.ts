@@ -55,11 +55,12 @@ const eventsOf = (): ApplicationRuntimeEvent[] =>
     .map((name) => ApplicationRuntimeEventSchema.parse(JSON.parse(readFileSync(join(outbox, name), 'utf8'))))
     .sort((one, other) => one.sequence - other.sequence);
 
-/** Half a minute from one heartbeat to the next is long for a test. */
-function quicken(kind: ShellKind): void {
+function changeHook(kind: ShellKind, change: (script: string) => string): void {
   const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
-  writeFileSync(script, readFileSync(script, 'utf8').replaceAll(/\b30\b/g, '1'));
+  writeFileSync(script, change(readFileSync(script, 'utf8')));
 }
+/** Half a minute from one heartbeat to the next is long for a test. */
+const quicken = (kind: ShellKind) => changeHook(kind, (script) => script.replaceAll(/\b30\b/g, '1'));
 
 /** What each kind of shell understands, and what would break a careless hook. */
 const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
@@ -124,21 +125,71 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
   expect(readdirSync(outbox).filter((name) => (statSync(join(outbox, name)).mode & 0o777) !== 0o600)).toEqual([]);
 });
 
-test('a shell that is killed, another beside it, and one whose user has set a DEBUG trap', async () => {
-  write('.bashrc', `PROMPT_COMMAND='[ -z "$OWN" ] || trap "true mine" DEBUG'`);
+test('a shell that is killed, and another beside it', async () => {
   await adapterFor('bash').invoke('install');
   quicken('bash');
-  const [, , said] = await Promise.all([
-    type('bash', 'kill -9 $$'),
-    type('bash', 'sleep 0.1', 'exit'),
-    type('bash', 'OWN=1', 'true', 'exec env OWN=1 bash -i', 'trap -p DEBUG', 'exit'),
-  ]);
-  expect(said).toContain("trap -- 'true mine' DEBUG");
+  await Promise.all([type('bash', 'kill -9 $$'), type('bash', 'sleep 0.1', 'exit')]);
   const perInstance = () => Object.values(Object.groupBy(eventsOf(), ({ source }) => source.instanceId));
   await vi.waitFor(() => {
-    expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(3).fill('runtime.disconnected'));
+    expect(perInstance().map((events) => events?.at(-1)?.type)).toEqual(Array(2).fill('runtime.disconnected'));
   }, 20_000);
 });
+
+const trap = `trap 'echo "heard $BASH_COMMAND"' DEBUG`;
+const prompt = `PROMPT_COMMAND='echo "left $? \${PIPESTATUS[*]}"'`;
+const wrapping = `theirs=$PROMPT_COMMAND; wrap() { eval "$theirs"; }; PROMPT_COMMAND=wrap; ${trap}`;
+const left = `PROMPT_COMMAND='echo "left $?"'`;
+
+test.each<[guest: string, startup: string, first: string, old?: { tells: number }]>([
+  ['a trap for DEBUG', `PS0='begins '; ${prompt}; ${trap}`, 'PROMPT_COMMAND="echo mine"'],
+  ['one that follows into subshells', `set -ET; trap 'echo "error $?"' ERR; ${prompt}; ${trap}`, ':'],
+  ['one that comes later, and wraps the prompt', prompt, wrapping],
+  ['a prompt that child shells inherit', `export ${left}; ${trap}`, ':'],
+  ['a prompt, in an old bash', left, ':', { tells: 6 }],
+  ['a trap, in an old bash', `${left}; ${trap}`, ':', { tells: 0 }],
+  ['a wrapped prompt, in an old bash', 'PROMPT_COMMAND=', wrapping, { tells: 1 }],
+])('in bash the hook is not noticed by %s', async (_, startup, first, old) => {
+  write('.bashrc', `PS1='$ '; ${startup}`);
+  // Whoever evaluates the prompt in a function shows it there.
+  const tracing = first === wrapping ? ':' : 'set -x';
+  const lines = [first, '', 'false | true', 'for i in 1 2; do', ': $i', 'done', tracing, 'false', 'echo $_', 'exit'];
+  // The trap hears how the start-up file runs the hook.
+  const say = async () => (await type('bash', ...lines)).replace(/^.*?\$ /s, '');
+  const alone = await say();
+  await adapterFor('bash').invoke('install');
+  if (old) changeHook('bash', (script) => script.replace(/^(_vantrel_pal_version=).*/m, '$1302'));
+  expect(await say()).toBe(alone);
+  const ends = () => eventsOf().flatMap(({ type }) => (type.startsWith('command') ? type.split('.')[1] : []));
+  const told = ['succeeded', 'succeeded', 'succeeded', 'succeeded', 'failed', 'succeeded'].slice(0, old?.tells);
+  const expected = [...told.flatMap((end) => ['started', end]), ...(told.length === 6 ? ['started'] : [])];
+  await vi.waitFor(() => expect(ends()).toEqual(expected), 5000);
+});
+
+test.each([
+  ['zsh', '.zshrc', 'PATH=/nowhere', `PATH=${process.env.PATH}`],
+  ['bash', '.bashrc', 'PATH=/nowhere', `PATH=${process.env.PATH}`],
+  ['fish', '.config/fish/config.fish', 'set -gx PATH /nowhere', `set PATH (string split : '${process.env.PATH}')`],
+] as const)('%s shows nothing of the hook while its user mends the PATH', async (kind, startup, broken, mended) => {
+  write(startup, broken);
+  await adapterFor(kind).invoke('install');
+  const said = await type(kind, ...(kind === 'fish' ? [] : ['set -x']), 'true', mended, 'true', 'exit');
+  expect(said).toContain('exit');
+  expect(said).not.toContain('vantrel_pal');
+});
+
+test.each(['zsh', 'bash'] as const)(
+  'the helper of %s hears a line in pieces, and tells of itself when the clock goes back',
+  async (kind) => {
+    await adapterFor(kind).invoke('install');
+    quicken(kind);
+    changeHook(kind, (script) => script.replace(/^ *while (true|:); do$/m, '$&\n SECONDS=$((SECONDS - 100))'));
+    const pipe = '"$_vantrel_pal_outbox/.vantrel-pal-$$-$_vantrel_pal_instance"';
+    await type(kind, `printf prompt.re > ${pipe}; sleep 3; echo 'ady 99 0' > ${pipe}; sleep 1`, 'exit');
+    const types = eventsOf().map(({ sequence, type }) => `${sequence} ${type}`);
+    expect(types).toContain('99 prompt.ready');
+    expect(types.filter((type) => type.endsWith('heartbeat')).length).toBeGreaterThan(1);
+  },
+);
 
 test('a child shell that does not know the hook runs what its user has exported, and nothing else', async () => {
   write('.bashrc', `export PROMPT_COMMAND='echo "left $?"'`);
@@ -240,6 +291,20 @@ test.each(['zsh', 'bash'] as const)('%s waits for no helper, and takes a new one
   }, 20_000);
 });
 
+test('whoever has an earlier hook gets the new one with the next start of the pet', async () => {
+  await adapterFor('bash').invoke('install');
+  const script = '.vantrel-pal/shell-integration-v1/vantrel-pal.bash';
+  const current = read(script);
+  const after = async (change: (script: string) => string) => {
+    changeHook('bash', change);
+    await adapterFor('zsh').invoke('probe');
+    return read(script);
+  };
+  expect(await after((script) => `${script}# earlier`)).toBe(current);
+  // That one is for the user to update.
+  expect(await after((script) => script.replace('VERSION=0.1.0', 'VERSION=0.0.9'))).toContain('0.0.9');
+});
+
 const markers = ['# >>> Vantrel Pal shell integration >>>', '# <<< Vantrel Pal shell integration <<<'];
 const own = (name: string) => read(name).replace(/# >>> Vantrel(.|\n)*<<<\n/, '(block)');
 const stateOf = () =>
@@ -260,9 +325,9 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
     null,
   ];
   expect(stateOf()).toEqual(installed);
-  const said = await type('bash', 'exec bash -li', 'declare -p PROMPT_COMMAND', 'exit');
+  const said = await type('bash', 'exec bash --rcfile .bash_profile -i', 'declare -p PROMPT_COMMAND', 'exit');
   expect(said.match(/ran \d/g)).toEqual(['ran 1', 'ran 1']);
-  expect(said.match(/pal_ready/g)).toHaveLength(1);
+  expect(said.match(/for _vantrel/g)).toHaveLength(1);
   const connected = () => eventsOf().filter(({ type }) => type === 'runtime.connected');
   await vi.waitFor(() => expect(connected()).toHaveLength(2), 20_000);
 

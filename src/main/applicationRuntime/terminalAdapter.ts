@@ -72,6 +72,7 @@ export class TerminalAdapter extends PackageAdapter {
   readonly #integrationDirectory: string;
   readonly #installationId: string;
   readonly #files: IntegrationFiles;
+  #renewedFrom: string | undefined;
 
   constructor(given: TerminalAdapterGiven) {
     const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
@@ -84,6 +85,7 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
+    this.#renewScripts();
     const shell = await this.#resolveShell();
     if (action === 'probe') return this.#probe(shell);
     if (!shell) throw new Error('No supported interactive shell was found');
@@ -158,10 +160,9 @@ export class TerminalAdapter extends PackageAdapter {
       if (script === null && !startups.some(hasShellIntegrationMarker)) {
         return notInstalled;
       }
-      const version = readShellIntegrationVersion(script ?? '');
-      const isCurrent = version === this.expectedExtensionVersion && reportsInto(script ?? '', this.#hook(kind));
-      const isWhole = isCurrent && startups.every((text) => text.includes(block));
-      return { integration: isWhole ? 'installed' : 'broken', installedExtensionVersion: version };
+      const isWhole = this.#isCurrent(kind, script ?? '') && startups.every((text) => text.includes(block));
+      const installedExtensionVersion = readShellIntegrationVersion(script ?? '');
+      return { integration: isWhole ? 'installed' : 'broken', installedExtensionVersion };
     } catch {
       return brokenIntegration;
     }
@@ -175,6 +176,34 @@ export class TerminalAdapter extends PackageAdapter {
 
   #scriptPath(kind: ShellKind): string {
     return join(this.#integrationDirectory, `vantrel-pal.${kind}`);
+  }
+
+  #fillScript(kind: ShellKind, installationId: string): string {
+    const template = this.#files.readBoundedText(join(this.resource, `${kind}.${kind}.template`), scriptLimit);
+    return fillShellTemplate(template, { ...this.#hook(kind), installationId, version: this.expectedExtensionVersion });
+  }
+
+  /** Once for each pet and plugin: whoever has an earlier hook gets this one. Shells that are open keep theirs. */
+  #renewScripts(): void {
+    if (this.#renewedFrom === this.resource) return;
+    this.#renewedFrom = this.resource;
+    for (const kind of shellKinds) {
+      try {
+        const before = this.#files.readOptionalBoundedText(this.#scriptPath(kind), scriptLimit);
+        const installationId = this.#files.readInstallationId(this.#installationId);
+        if (before === null || !installationId || !this.#isCurrent(kind, before)) continue;
+        const script = this.#fillScript(kind, installationId);
+        if (script !== before) this.#files.writeIntegrationFileAtomic(this.#scriptPath(kind), script);
+      } catch {
+        // The earlier one does its work as before.
+      }
+    }
+  }
+
+  #isCurrent(kind: ShellKind, script: string): boolean {
+    return (
+      readShellIntegrationVersion(script) === this.expectedExtensionVersion && reportsInto(script, this.#hook(kind))
+    );
   }
 
   #startupPaths(kind: ShellKind): string[] {
@@ -215,9 +244,7 @@ export class TerminalAdapter extends PackageAdapter {
   async #install(kind: ShellKind): Promise<void> {
     this.#files.prepareOwnFolders();
     const installationId = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
-    const template = this.#files.readBoundedText(join(this.resource, `${kind}.${kind}.template`), scriptLimit);
-    const version = this.expectedExtensionVersion;
-    const script = fillShellTemplate(template, { ...this.#hook(kind), installationId, version });
+    const script = this.#fillScript(kind, installationId);
     const startups = this.#startupPaths(kind).map((path) => {
       const text = this.#readStartup(path) ?? this.#newStartup(path);
       return { path, text: appendShellIntegrationBlock(text, this.#block(kind)) };

@@ -49,9 +49,9 @@ export const panelNotices = {
       intro: '软件、Hook 文件、运行实例和事件分别取证：Hook 装好了，不等于事件已经送达。',
       privacy: '只传元数据：不含命令文本、参数、输出、提示符内容、目录、用户名、主机名、环境变量、进程号和终端缓冲区。',
       boundary:
-        'zsh 和 fish 的公开钩子会收到命令文本，bash 的 DEBUG trap 也能看到当前命令，但 Hook 从不引用它们，只发送提示符就绪、命令开始、退出分类和不透明标识。退出码 0 为成功，128 到 159 为被信号取消，其他非零为失败。',
+        'zsh 和 fish 的公开钩子会收到命令文本，但 Hook 从不引用它；在 bash 里，Hook 只借助提示符得知命令何时开始、何时结束。它只发送提示符就绪、命令开始、退出分类和不透明标识。退出码 0 为成功，128 到 159 为被信号取消，其他非零为失败。',
       bashBoundary:
-        '如果 bash 里已有 DEBUG trap，Hook 会保持不动，不替换你的 trap；所以“Hook 已安装”与“没有在线实例或事件”分开显示。',
+        'bash 4.4 及以上版本里，Hook 不使用 trap，可与你自己的 DEBUG trap 和终端工具并存。更早的版本（例如 macOS 自带的 bash 3.2）只能靠 DEBUG trap 得知命令开始；如果那里已有别的 trap，Hook 就不动它，也不报告命令。',
       uninstallDetail: '卸载只移除那一段受管区块、Hook 和安装标识；其他 shell 配置、命令历史和终端设置都会保留。',
     },
     en: {
@@ -60,9 +60,9 @@ export const panelNotices = {
       privacy:
         'Metadata only: no command text, arguments, output, prompt content, directory, user or host name, environment, process id or terminal buffer.',
       boundary:
-        'The public hooks of zsh and fish receive the command text, and the DEBUG trap of bash exposes the current command, but the Hook never refers to them. It sends only prompt, start, exit classification and opaque identifiers. Exit status 0 is success, 128 to 159 is cancellation by a signal, and any other is failure.',
+        'The public hooks of zsh and fish receive the command text, but the Hook never refers to it. In bash it learns from the prompts alone when a command begins and ends. It sends only prompt, start, exit classification and opaque identifiers. Exit status 0 is success, 128 to 159 is cancellation by a signal, and any other is failure.',
       bashBoundary:
-        'When bash already has a DEBUG trap, the Hook stays inactive instead of replacing yours. An installed Hook and a missing instance or missing events are therefore shown apart.',
+        'In bash 4.4 and newer the Hook needs no trap and works beside your own DEBUG trap and terminal tools. Older versions, such as the 3.2 that comes with macOS, tell only a DEBUG trap when a command begins. If there already is one, the Hook leaves it alone and reports no commands.',
       uninstallDetail:
         'Uninstalling removes only the exact managed block, the Hook and the installation id. Other shell configuration, command history and terminal settings remain.',
     },
