@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
@@ -61,7 +61,8 @@ test('a click on it is for it, and one beside it for what lies there, at once', 
 
 test('a file that is dropped on it is filed away', async () => {
   const { pet, screen, window, middle, beside } = await startHere();
-  const file = join(screen.folder, 'letter.txt');
+  const file = join(screen.home, 'Desktop/letter.txt');
+  mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, 'Dear pet');
   const heard = await spreadSheet(pet, file);
   const from = { x: beside[0]!.x - 200, y: middle.y };
@@ -74,8 +75,9 @@ test('a file that is dropped on it is filed away', async () => {
   );
   await screen.keep('file');
   await pet.hand.release();
-  await until('the file to be taken', () => heard('taken') + heard('refused') > 0);
+  await until('an answer', () => heard('taken') + heard('refused') > 0);
   expect(heard('refused')).toBe(0);
+  await until('the file to be put away', () => !existsSync(file));
 });
 
 /** How much of the first and last rows, where panels lie, is not the same in both pictures. */

@@ -17,7 +17,10 @@ export function passOnFileDrags(files: DraggedFiles): void {
     const accepted = !event.target?.dispatchEvent(copy);
     if (!accepted) return;
     event.preventDefault();
-    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+    if (!event.dataTransfer) return;
+    // In a Wayland session X programs may only copy. The file is put away all the same.
+    const mayMove = /move|all/i.test(event.dataTransfer.effectAllowed);
+    event.dataTransfer.dropEffect = mayMove ? 'move' : 'copy';
   };
   for (const type of ['dragenter', 'dragover', 'dragleave', 'drop'] as const) addEventListener(type, again, true);
 }
