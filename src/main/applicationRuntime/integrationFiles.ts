@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
@@ -73,6 +74,7 @@ function orNull<Result>(read: () => Result): Result | null {
 
 const stateFileLimit = 1_048_576;
 const installationId = /^[0-9a-f]{32}$/;
+const temporaryName = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 export const newInstallationId = (): string => randomBytes(16).toString('hex');
 
@@ -155,6 +157,19 @@ export class IntegrationFiles {
     const hidden = hiddenFor[this.#link];
     const temporary = join(folder, `${hidden ?? `${basename(path)}.`}${randomUUID()}.tmp`);
     writePrivateFile(path, content, { mode, temporary, folder: 'leave', disk: this.#disk });
+  }
+
+  /** Takes away the temporary files of writes that were interrupted, as far as that is possible. */
+  removeLeftovers(folders: Iterable<string>): void {
+    const hidden = hiddenFor[this.#link];
+    const isOurs = (name: string) => hidden && name.startsWith(hidden) && temporaryName.test(name.slice(hidden.length));
+    for (const folder of new Set(folders)) {
+      try {
+        for (const name of readdirSync(folder).filter(isOurs)) this.removeIntegrationFile(join(folder, name));
+      } catch {
+        // Whoever needs the folder will say what is wrong with it.
+      }
+    }
   }
 
   /** Puts back what was read before a change, as far as that is possible. */

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -29,7 +30,6 @@ beforeEach(() => {
   outbox = join(home, 'outbox');
 });
 
-const tools = new OutsideTools({ environment: process.env });
 const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}) =>
   new TerminalAdapter({
     resource,
@@ -37,7 +37,8 @@ const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}
     outboxDirectory: outbox,
     platform: 'linux',
     environment: { SHELL: kind === 'fish' ? '/usr/bin/fish' : `/bin/${kind}` },
-    tools,
+    // The shells that it asks read no start-up file of this machine.
+    tools: new OutsideTools({ environment: { ...process.env, HOME: home, ZDOTDIR: undefined } }),
     ...changes,
   });
 
@@ -337,8 +338,9 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', detectedProduct: 'Interactive zsh' });
   expect(read('.vantrel-pal/shell-integration-v1/installation-id')).toBe(id);
   expect(await zsh.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+  // Where nothing is left, the file goes too.
   expect(stateOf()).toEqual([
-    '',
+    null,
     'echo "ran $((++ran))"\nalias a=b\n',
     'if [ -r ~/.profile ]; then . ~/.profile; fi\n',
     null,
@@ -364,7 +366,7 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
   rmSync(join(home, '.zshrc'));
   write('dotfiles/zshrc', 'mine');
   symlinkSync(join(home, 'dotfiles/zshrc'), join(home, '.zshrc'));
-  expect(await zsh.invoke('probe')).toMatchObject({ integration: 'broken' });
+  expect(await zsh.invoke('probe')).toMatchObject({ integration: 'not_installed', compatible: false });
   for (const action of ['install', 'uninstall'] as const) {
     await expect(zsh.invoke(action)).rejects.toThrow('must be a bounded regular file');
   }
@@ -390,6 +392,30 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
   await expect(zsh.invoke('open')).rejects.toThrow('No terminal was found');
 });
 
+test('a terminal opens in the home folder', async () => {
+  await adapterFor('zsh', { openCommand: 'touch', openArguments: ['opened'] }).invoke('open');
+  await vi.waitFor(() => expect(existsSync(join(home, 'opened'))).toBe(true), 5000);
+});
+
+test('where zsh has its start-up files elsewhere, the hook goes there, and comes back from both places', async () => {
+  write('.zshenv', 'echo hello; ZDOTDIR=~/.config/zsh');
+  write('.config/zsh/.zshrc', 'mine\n');
+  const zsh = adapterFor('zsh');
+  expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', compatible: true });
+  expect([own('.config/zsh/.zshrc'), existsSync(join(home, '.zshrc'))]).toEqual(['mine\n\n(block)', false]);
+  await type('zsh', 'exit');
+  await vi.waitFor(() => expect(eventsOf().length).toBeGreaterThan(1), 5000);
+  // Where it was before the user had that folder.
+  write('.zshrc', read('.config/zsh/.zshrc'));
+  // The user has another shell by now.
+  expect(await adapterFor('bash').invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
+  expect([read('.config/zsh/.zshrc'), read('.zshrc')]).toEqual(['mine\n', 'mine\n']);
+
+  renameSync(join(home, '.config/zsh'), join(home, 'dotfiles'));
+  symlinkSync(join(home, 'dotfiles'), join(home, '.config/zsh'));
+  expect(await zsh.invoke('probe')).toMatchObject({ integration: 'not_installed', compatible: false });
+});
+
 test('killed at any step of an installation, the start-up file is old or new, and the next one mends the rest', async () => {
   const quick = { tools: { run: async () => 'zsh', launch: async () => {} } };
   let kills = 0;
@@ -404,6 +430,7 @@ test('killed at any step of an installation, the start-up file is old or new, an
     expect(await adapterFor('zsh', quick).invoke('install')).toMatchObject({ integration: 'installed' });
     expect(await adapterFor('zsh', quick).invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
     expect(own('.zshrc')).toBe('mine\n');
+    expect(readdirSync(home)).toEqual(['.vantrel-pal', '.zshrc', 'outbox']);
   }
   expect(kills).toBeGreaterThan(9);
 });

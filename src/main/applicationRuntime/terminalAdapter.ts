@@ -35,6 +35,8 @@ interface Shell {
   kind: ShellKind;
   path: string;
   version: string;
+  /** Where its start-up files lie. */
+  folder: string;
 }
 
 interface TerminalProduct {
@@ -72,7 +74,7 @@ export class TerminalAdapter extends PackageAdapter {
   readonly #integrationDirectory: string;
   readonly #installationId: string;
   readonly #files: IntegrationFiles;
-  #renewedFrom: string | undefined;
+  #orderedFor: string | undefined;
 
   constructor(given: TerminalAdapterGiven) {
     const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
@@ -85,8 +87,9 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
-    this.#renewScripts();
     const shell = await this.#resolveShell();
+    // With the first look of a pet or its plugin, and whenever something is done.
+    if (action !== 'probe' || this.#orderedFor !== this.resource) this.#putInOrder(shell);
     if (action === 'probe') return this.#probe(shell);
     if (!shell) throw new Error('No supported interactive shell was found');
     if (action === 'open') {
@@ -94,8 +97,8 @@ export class TerminalAdapter extends PackageAdapter {
       return null;
     }
     if (action === 'self-test') return this.#selfTest(shell);
-    if (action === 'uninstall') await this.#uninstall(shell.kind);
-    else await this.#install(shell.kind);
+    if (action === 'uninstall') await this.#uninstall(shell);
+    else await this.#install(shell);
     return this.#probe(shell);
   }
 
@@ -112,12 +115,26 @@ export class TerminalAdapter extends PackageAdapter {
         const said = await tools.run(path, ['--version'], { timeLimitMs: 5000, outputLimitBytes: 32_768 });
         // bash goes on about its licence.
         const [version = ''] = said.trim().split('\n');
-        return { kind, path, version: version.trim().slice(0, 80) || kind };
+        const folder = kind === 'zsh' ? await this.#askForFolder(path) : this.#given.homeDirectory;
+        return { kind, path, version: version.trim().slice(0, 80) || kind, folder };
       } catch {
         // The next one may be better.
       }
     }
     return undefined;
+  }
+
+  /** Only zsh itself knows which folder its own first file has made that of all others. */
+  async #askForFolder(zsh: string): Promise<string> {
+    const { homeDirectory, tools } = this.#given;
+    try {
+      const question = ['-c', 'print; print -r -- $ZDOTDIR'];
+      const said = await tools.run(zsh, question, { timeLimitMs: 5000, outputLimitBytes: 32_768 });
+      const folder = said.trimEnd().split('\n').at(-1) ?? '';
+      return isAbsolute(folder) ? folder : homeDirectory;
+    } catch {
+      return homeDirectory;
+    }
   }
 
   async #readTerminalProduct(): Promise<TerminalProduct> {
@@ -147,16 +164,19 @@ export class TerminalAdapter extends PackageAdapter {
       detectedVersion: version ?? shell.version,
       detectedProduct: name ?? `Interactive ${shell.kind}`,
       detectedBuild: `${shell.kind} ${shell.version}`.slice(0, 80),
-      compatible: true,
-      ...this.#look(shell.kind),
+      // Nothing is written through a link, which mostly leads into a collection that the user keeps with care.
+      compatible: !this.#startupPaths(shell).some((path) => this.#isLinked(path)),
+      ...this.#look(shell),
     };
   }
 
-  #look(kind: ShellKind): FoundIntegration {
+  #look(shell: Shell): FoundIntegration {
+    const { kind } = shell;
     try {
       const block = this.#block(kind);
-      const startups = this.#startupPaths(kind).map((path) => this.#readStartup(path) ?? '');
       const script = this.#files.readOptionalBoundedText(this.#scriptPath(kind), scriptLimit);
+      const paths = this.#startupPaths(shell).filter((path) => script !== null || !this.#isLinked(path));
+      const startups = paths.map((path) => this.#readStartup(path) ?? '');
       if (script === null && !startups.some(hasShellIntegrationMarker)) {
         return notInstalled;
       }
@@ -183,10 +203,11 @@ export class TerminalAdapter extends PackageAdapter {
     return fillShellTemplate(template, { ...this.#hook(kind), installationId, version: this.expectedExtensionVersion });
   }
 
-  /** Once for each pet and plugin: whoever has an earlier hook gets this one. Shells that are open keep theirs. */
-  #renewScripts(): void {
-    if (this.#renewedFrom === this.resource) return;
-    this.#renewedFrom = this.resource;
+  /** Takes away what an interrupted write has left. Whoever has an earlier hook gets this one; open shells keep theirs. */
+  #putInOrder(shell: Shell | undefined): void {
+    this.#orderedFor = this.resource;
+    const startups = shell ? this.#startupPaths(shell) : [];
+    this.#files.removeLeftovers([this.#integrationDirectory, ...startups.map((path) => dirname(path))]);
     for (const kind of shellKinds) {
       try {
         const before = this.#files.readOptionalBoundedText(this.#scriptPath(kind), scriptLimit);
@@ -206,16 +227,22 @@ export class TerminalAdapter extends PackageAdapter {
     );
   }
 
-  #startupPaths(kind: ShellKind): string[] {
+  #startupPaths({ kind, folder }: Shell): string[] {
     const { rcPath } = this.#given;
-    return rcPath ? [rcPath] : this.#usualStartupPaths(kind);
+    return rcPath ? [rcPath] : this.#usualStartupPaths(kind, folder);
   }
 
-  #usualStartupPaths(kind: ShellKind): string[] {
-    const { homeDirectory, platform } = this.#given;
+  #usualStartupPaths(kind: ShellKind, folder: string): string[] {
+    const { platform } = this.#given;
     // Only on macOS do terminals start each shell as if somebody logged in.
     const names = [startupFiles[kind], ...(kind === 'bash' && platform !== 'darwin' ? ['.bashrc'] : [])];
-    return names.map((name) => join(homeDirectory, name));
+    return names.map((name) => join(folder, name));
+  }
+
+  #isLinked(path: string): boolean {
+    const folder = dirname(path);
+    const parts = folder === this.#given.homeDirectory ? [path] : [path, folder];
+    return parts.some((part) => statusOf(part)?.isSymbolicLink());
   }
 
   /** One character for each byte: the file is the user's, and goes back as it came, whatever it is written in. */
@@ -241,11 +268,12 @@ export class TerminalAdapter extends PackageAdapter {
 
   // -------------------------------------------------------------------------------- what is done
 
-  async #install(kind: ShellKind): Promise<void> {
+  async #install(shell: Shell): Promise<void> {
+    const { kind } = shell;
     this.#files.prepareOwnFolders();
     const installationId = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
     const script = this.#fillScript(kind, installationId);
-    const startups = this.#startupPaths(kind).map((path) => {
+    const startups = this.#startupPaths(shell).map((path) => {
       const text = this.#readStartup(path) ?? this.#newStartup(path);
       return { path, text: appendShellIntegrationBlock(text, this.#block(kind)) };
     });
@@ -258,11 +286,18 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   /** The user may have had another shell when it was installed, so all of them are looked at. */
-  async #uninstall(current: ShellKind): Promise<void> {
-    const changes = this.#startupPaths(current).map((path) => this.#change(path, removeShellIntegrationBlock));
-    for (const kind of shellKinds.filter((kind) => kind !== current)) {
+  async #uninstall(shell: Shell): Promise<void> {
+    const startups = this.#startupPaths(shell);
+    const changes = startups.map((path) => this.#change(path, removeShellIntegrationBlock));
+    const { homeDirectory } = this.#given;
+    const folders = new Set([
+      homeDirectory,
+      shell.kind === 'zsh' ? shell.folder : await this.#askForFolder('/bin/zsh'),
+    ]);
+    for (const kind of shellKinds) {
       const block = this.#block(kind);
-      for (const path of this.#usualStartupPaths(kind)) {
+      for (const path of [...folders].flatMap((folder) => this.#usualStartupPaths(kind, folder))) {
+        if (startups.includes(path)) continue;
         try {
           changes.push(this.#change(path, (text) => removeExactBlock(text, block)));
         } catch {
@@ -274,7 +309,11 @@ export class TerminalAdapter extends PackageAdapter {
     await this.#files.changeTogether(
       changed.map(({ path }) => path),
       () => {
-        for (const { path, text } of changed) this.#writeStartup(path, text);
+        for (const { path, text } of changed) {
+          // An empty .bash_profile would hide a .profile that comes later.
+          if (text) this.#writeStartup(path, text);
+          else this.#files.removeIntegrationFile(path);
+        }
       },
     );
     for (const kind of shellKinds) this.#files.removeIntegrationFile(this.#scriptPath(kind));
@@ -300,11 +339,11 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   async #open(): Promise<void> {
-    const { platform, tools, openCommand, openArguments } = this.#given;
-    if (openCommand) return tools.launch(openCommand, openArguments ?? []);
+    const { platform, tools, openCommand, openArguments, homeDirectory: folder } = this.#given;
+    if (openCommand) return tools.launch(openCommand, openArguments ?? [], { folder });
     const { path } = await this.#readTerminalProduct();
     // Elsewhere the command of this name is for something else.
     if (platform !== 'darwin' || !path) throw new Error('No terminal was found');
-    await tools.launch('/usr/bin/open', openArguments ?? ['-a', path]);
+    await tools.launch('/usr/bin/open', openArguments ?? ['-a', path], { folder });
   }
 }

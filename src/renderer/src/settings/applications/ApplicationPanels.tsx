@@ -24,12 +24,10 @@ export function ApplicationPanels({ applications }: { applications: readonly App
 
 function ApplicationPanel({ linking, status }: { linking: ApplicationLinking; status: ApplicationRuntimeStatus }) {
   const { language } = useLanguage();
-  const { application, detectedVersion } = status;
+  const { application } = status;
   const { running, notice } = usePart(linking.cards[application], (state) => state);
-  const { texts, heading, details, advice, adviceNow, warningsNow, facts, isInstalled, ...offers } = applicationPanel(
-    status,
-    language,
-  );
+  const { texts, heading, version, details, advice, adviceNow, warningsNow, facts, isInstalled, ...offers } =
+    applicationPanel(status, language);
   const isRefreshing = running === 'refresh';
   return (
     <Section
@@ -53,7 +51,7 @@ function ApplicationPanel({ linking, status }: { linking: ApplicationLinking; st
       <Notices texts={advice} />
       <div className="diagnosis">
         <p>
-          <strong>{heading}</strong> {detectedVersion && <span className="soft">v{detectedVersion}</span>}
+          <strong>{heading}</strong> {version && <span className="soft">{version}</span>}
         </p>
         <PluginManagementStatuses items={integrationStatusItems(status, texts)} />
         <p className="facts soft small">

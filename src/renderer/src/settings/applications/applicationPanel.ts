@@ -81,6 +81,8 @@ const rows: Readonly<Record<ApplicationRuntimeId, PanelRow>> = {
     details: ['boundary', 'bashBoundary'],
     advice: ['restart'],
     build: 'shell',
+    needsCompatible: ['install'],
+    warningsNow: ({ availability, compatible }) => [availability === 'detected' && !compatible && 'unsupported'],
   },
   browser: {
     product: 'Chrome / Edge',
@@ -115,16 +117,21 @@ const rows: Readonly<Record<ApplicationRuntimeId, PanelRow>> = {
 /** Everything that one panel shows and offers at the moment. */
 export function applicationPanel(status: ApplicationRuntimeStatus, language: Language) {
   const { application, availability, integration, compatible } = status;
-  const { installedExtensionVersion, expectedExtensionVersion, detectedProduct, detectedBuild } = status;
+  const { installedExtensionVersion, expectedExtensionVersion, detectedProduct, detectedBuild, detectedVersion } =
+    status;
   const { product, details, advice = [], build, needsCompatible = [], adviceNow, warningsNow } = rows[application];
   const texts = applicationPanelTexts(application, language);
   const say = (keys: readonly (OwnText | false)[] = []) => keys.flatMap((key) => (key && texts[key]) || []);
+  // "bash GNU bash, version 5.2.15(1)-release", says the shell. Its name and the number will do.
+  const short = (said: string) =>
+    application === 'terminal' ? said.replace(/^([a-z]+ )?.*?(\d+(\.\d+)+).*$/s, '$1$2') : said;
   const isInstalled = integration === 'installed';
   const isDetected = availability === 'detected';
   const canTakeIt = isDetected && compatible;
   return {
     texts,
     heading: application === 'vscode' ? product : (detectedProduct ?? product),
+    version: detectedVersion && `v${short(detectedVersion).replace(/^[a-z]+ /, '')}`,
     details: say(details),
     advice: say(advice),
     adviceNow: say(adviceNow?.(status)),
@@ -132,7 +139,7 @@ export function applicationPanel(status: ApplicationRuntimeStatus, language: Lan
     facts: [
       [texts.expected, expectedExtensionVersion],
       [texts.installed, installedExtensionVersion ?? '—'],
-      ...(build ? [[texts[build], detectedBuild ?? '—']] : []),
+      ...(build ? [[texts[build], detectedBuild ? short(detectedBuild) : '—']] : []),
       [texts.sessions, String(status.activeSessionCount)],
       [texts.lastEvent, status.lastEventAt ? formatEventTime(status.lastEventAt, language) : texts.never],
     ].map((fact) => fact.join(' · ')),

@@ -43,9 +43,11 @@ test('each panel offers what its application can take, and warns of what holds n
   expect(offers('browser', tooOld)).toEqual(['updateAvailable', 'canInstall', 'canUpdate', 'canOpen', 0]);
   expect(offers('wps', { availability: 'not_found', integration: 'broken' })).toEqual(['canUpdate', 0]);
 
-  const named = { detectedProduct: 'iTerm2', detectedBuild: 'zsh 5.9' };
-  const { heading, facts } = applicationPanel(status('terminal', named), 'zh');
-  expect([heading, facts[2], facts[4]]).toEqual(['iTerm2', 'shell · zsh 5.9', '最近事件 · 尚无']);
+  const said = 'GNU bash, version 5.2.15(1)-release';
+  const named = { detectedProduct: 'Interactive bash', detectedVersion: said, detectedBuild: `bash ${said}` };
+  const { heading, version, facts } = applicationPanel(status('terminal', named), 'zh');
+  expect([heading, version]).toEqual(['Interactive bash', 'v5.2.15']);
+  expect([facts[2], facts[4]]).toEqual(['shell · bash 5.2.15', '最近事件 · 尚无']);
   expect(applicationPanel(status('vscode', named), 'zh').heading).toBe('Visual Studio Code');
 });
 
@@ -56,12 +58,12 @@ test('every panel says the same in both languages, and nothing is missing that i
     expect(keys(zh)).toEqual(keys(en));
     return keys(en).length;
   });
-  expect(counts).toEqual([30, 33, 32, 31, 32, 33, 33]);
+  expect(counts).toEqual([30, 33, 33, 31, 32, 33, 33]);
   for (const application of applicationRuntimeIds) {
     const needy = { restartRequired: true, compatible: false, integration: 'not_installed' } as const;
     const { details, advice, adviceNow, warningsNow } = applicationPanel(status(application, needy), 'en');
     const said = new Set([...details, ...advice, ...adviceNow, ...warningsNow]);
-    const own = { vscode: 2, jetbrains: 4, terminal: 3, browser: 2, obsidian: 3, blender: 4, wps: 4 };
+    const own = { vscode: 2, jetbrains: 4, terminal: 4, browser: 2, obsidian: 3, blender: 4, wps: 4 };
     expect([application, said.size]).toEqual([application, own[application]]);
   }
 });
