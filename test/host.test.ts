@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -92,6 +92,16 @@ test('a page reaches nothing but the calls of its own window', async () => {
   await expect(page.evaluate('api.moveWindow(1e9, 0), api.setPetWindowExpanded("wide")')).rejects.toThrow(
     'IPC 参数不合法',
   );
+});
+
+test('without a sandbox the pages run all the same, and the log says so', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'vantrel-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await writeFile(join(folder, 'bwrap'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  const pet = await startPet({ environment: { PATH: `${folder}:${process.env.PATH}` } });
+  const logs = join(pet.screen.userData, 'logs');
+  const [log = ''] = await readdir(logs);
+  await until('the log to say so', async () => (await readFile(join(logs, log), 'utf8')).includes('withoutSandbox'));
 });
 
 test.each([

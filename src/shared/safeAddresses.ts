@@ -7,10 +7,17 @@ declare const URL: {
   new (text: string): { protocol: string; hostname: string; username: string; password: string };
 };
 
-/** HTTPS, or HTTP to this machine. */
-export function isEncryptedOrLocal({ protocol, hostname }: { protocol: string; hostname: string }): boolean {
-  return protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname));
+interface Address {
+  protocol: string;
+  hostname: string;
 }
+
+/** HTTP to this machine. */
+export const isLocal = ({ protocol, hostname }: Address): boolean =>
+  protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
+
+/** HTTPS, or HTTP to this machine. */
+export const isEncryptedOrLocal = (address: Address): boolean => address.protocol === 'https:' || isLocal(address);
 
 /** What keeps an address from being the base URL of a model provider. */
 export function baseUrlProblem(text: string): AppErrorCode | undefined {

@@ -76,6 +76,8 @@ export interface App extends Emits<AppEvents> {
   /** The folder of the application: `resources`, `out` and, unpackaged, `src` lie in it. */
   getAppPath(): string;
   requestSingleInstanceLock(): boolean;
+  /** Whether the pages are locked in: some systems forbid it. */
+  hasSandbox(): Promise<boolean>;
   getLoginItemSettings(): { openAtLogin: boolean };
   setLoginItemSettings(settings: { openAtLogin: boolean }): void;
   quit(): void;

@@ -1,4 +1,13 @@
-import { readdirSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
@@ -28,7 +37,9 @@ const lines = (name: string): unknown[] =>
 
 test('one file a day, rotated when it is full, thrown away after 14 days', () => {
   expect(detectPriorLaunch(directory)).toBe(false);
+  mkdirSync(directory, { mode: 0o755 });
   start();
+  expect(statSync(directory).mode & 0o777).toBe(0o700);
   expect(detectPriorLaunch(directory)).toBe(true);
   clock.advance(200);
   log.logInfo('pet.wakes');

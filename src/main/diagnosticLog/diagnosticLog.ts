@@ -1,6 +1,7 @@
-import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
+import { systemDisk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import { redactLogValue } from './redaction.ts';
 
@@ -30,7 +31,8 @@ export class DiagnosticLog implements Log {
 
   initLogging({ directory, version }: { directory: string; version: string }): void {
     try {
-      mkdirSync(directory, { recursive: true });
+      systemDisk.createFolder(directory);
+      systemDisk.setMode(directory, 0o700);
       this.#removeOldFiles(directory);
       this.#directory = directory;
       this.logInfo('app.start', { version, platform: process.platform, arch: process.arch });

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { appTexts } from '../../shared/i18n/app.ts';
@@ -29,10 +29,10 @@ function start(circumstances: ConstructorParameters<typeof MemoryDesktop>[0] = {
   return { desktop, process, started };
 }
 
-const loggedErrors = () => {
+const logged = (wanted: string) => {
   const folder = join(home, '.config/vantrel-pal/logs');
   const lines = readdirSync(folder).flatMap((name) => readFileSync(join(folder, name), 'utf8').trim().split('\n'));
-  return lines.map((line) => JSON.parse(line)).filter(({ level }) => level === 'error');
+  return lines.map((line) => JSON.parse(line)).filter(({ level }) => level === wanted);
 };
 
 test('the pet comes with its tray, answers, comes forward at a second launch and leaves in order', async () => {
@@ -83,7 +83,7 @@ test('the tray waits for a feature that is still starting, and shows the card of
   expect(await page.invoke('plugins:setEnabled', pluginId, false)).toMatchObject({ ok: true });
   tray?.chooseMenu(texts.trayRestScreen);
   await expect.poll(() => page.received).toContainEqual(['settings:navigate', { pluginId }]);
-  expect(loggedErrors()).toEqual([]);
+  expect(logged('error')).toEqual([]);
 });
 
 test('the right click menu follows the conversation and the language', async () => {
@@ -109,13 +109,23 @@ test('what fails at the start costs neither the pet nor what comes after it', as
   expect(desktop.windows.find('pet').isVisible()).toBe(true);
   expect(await desktop.windows.find('pet').page.invoke('conversation:isAvailable')).toBe(true);
   process.emit('uncaughtException', new Error('unforeseen'));
-  expect(loggedErrors()).toMatchObject([
+  expect(logged('error')).toMatchObject([
     { event: 'main.unhandledRejection', details: { step: 'showTray' } },
     { event: 'proactiveContent.disabledInvalidFallback' },
     { event: 'tapReplies.disabledInvalidFallback' },
     { event: 'routineReminders.disabledInvalidFallback' },
     { event: 'main.uncaughtException', details: { error: { message: 'unforeseen' } } },
   ]);
+  complaints.mockRestore();
+});
+
+test('the folder of an earlier version is closed to others, and a missing sandbox is noted', async () => {
+  const userData = join(home, '.config/vantrel-pal');
+  mkdirSync(userData, { recursive: true, mode: 0o755 });
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await start({ hasSandbox: false }).started;
+  expect(statSync(userData).mode & 0o777).toBe(0o700);
+  expect(logged('info')).toContainEqual(expect.objectContaining({ event: 'pages.withoutSandbox' }));
   complaints.mockRestore();
 });
 

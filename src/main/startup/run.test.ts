@@ -14,3 +14,10 @@ test.each([
   const userData = VANTREL_USER_DATA_DIR || `${desktop.app.getPath('appData')}/vantrel-pal-dev`;
   expect(desktop.app.getPath('userData')).toBe(userData);
 });
+
+test.each(['http://192.168.0.2:5173', 'http://localhost.example.com', 'file:///tmp'])(
+  '%s serves no pages',
+  (address) => {
+    expect(prepareRun(new MemoryDesktop(), { VANTREL_RENDERER_URL: address }).developmentServer).toBeUndefined();
+  },
+);

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isLocal } from '../../shared/safeAddresses.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 
@@ -15,9 +16,10 @@ export interface Run {
 
 /** Reads the switches, and moves the user's data where they say. Before the desktop is ready. */
 export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environment): Run {
-  const { VANTREL_USER_DATA_DIR: userData, VANTREL_RENDERER_URL } = environment;
-  // In an installed application any page could get our bridges this way.
-  const developmentServer = (!app.isPackaged && VANTREL_RENDERER_URL) || undefined;
+  const { VANTREL_USER_DATA_DIR: userData, VANTREL_RENDERER_URL = '' } = environment;
+  // Its pages get our bridges: nobody else may serve them, and nobody at all those of an installed application.
+  const isServedHere = !app.isPackaged && URL.canParse(VANTREL_RENDERER_URL) && isLocal(new URL(VANTREL_RENDERER_URL));
+  const developmentServer = isServedHere ? VANTREL_RENDERER_URL : undefined;
   if (userData) {
     app.setPath('userData', userData);
     app.setPath('logs', join(userData, 'logs'));

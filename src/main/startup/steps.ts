@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { together } from '../../shared/emitter.ts';
+import { systemDisk } from '../base/disk.ts';
 import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { TrayMenu } from '../menus/trayMenu.ts';
 import { answerWindows, letPagesIn } from './answerWindows.ts';
@@ -70,6 +71,17 @@ const bringFetchedPluginsBack: StartStep<Application> = (application) => {
     .catch((error) => application.log.logError('plugins.restoreFailed', error));
 };
 
+/** The user data of earlier versions could be listed by everybody. A folder that somebody has chosen stays as it is. */
+const closeUserData: StartStep<Application> = ({ desktop, run }) => {
+  if (!run.environment.VANTREL_USER_DATA_DIR) systemDisk.setMode(desktop.app.getPath('userData'), 0o700);
+};
+
+const tellOfMissingSandbox: StartStep<Application> = async ({ desktop, log }) => {
+  if (await desktop.app.hasSandbox()) return;
+  console.error('This system does not let the pages run in a sandbox.');
+  log.logInfo('pages.withoutSandbox');
+};
+
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
@@ -81,6 +93,7 @@ export function startSteps(sequence: StartSequence): StartStep<Application>[] {
   const features = featureSteps(featureRows, sequence);
   return [
     findTheWayOut,
+    closeUserData,
     serveCharacterImages,
     answerWindows,
     // Its page takes longer to load than the features to connect.
@@ -89,6 +102,7 @@ export function startSteps(sequence: StartSequence): StartStep<Application>[] {
     letPagesIn,
     putPetDownForSleep,
     trayStep(features),
+    tellOfMissingSandbox,
     lookForUpdates,
     bringFetchedPluginsBack,
     features.startFeatures,

@@ -14,6 +14,7 @@ import { pictureOfPage, pictureOfScreen } from './pictures.ts';
 import { Pipe } from './pipe.ts';
 import { watchPower } from './power.ts';
 import type { HostCalls, MainCalls } from './protocol.ts';
+import { canLockIn } from './sandbox.ts';
 import { readKey } from './secrets.ts';
 import { bindShortcut, unbindShortcut } from './shortcuts.ts';
 import { Tray } from './tray.ts';
@@ -39,6 +40,7 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
       const { x, y } = readCursor();
       return { x, y };
     },
+    hasSandbox: canLockIn,
     addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
 
     createWindow: (id, options, state) => windows.create(id, options, state),

@@ -63,6 +63,7 @@ export interface NotificationOptions {
 
 export interface HostCalls {
   cursor(): Point;
+  hasSandbox(): boolean;
   addScheme(scheme: string, privileges: SchemePrivileges): void;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;

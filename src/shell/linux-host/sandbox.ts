@@ -9,6 +9,5 @@ const trial = Gio.Subprocess.new(['bwrap', ...room, ...walls, 'true'], Gio.Subpr
 /** Whether pages can be locked in. WebKit would end this program where the system forbids it, as some containers do. */
 export function canLockIn(): boolean {
   trial.wait(null);
-  if (!trial.get_successful()) printerr('This system does not let the pages run in a sandbox.');
   return trial.get_successful();
 }

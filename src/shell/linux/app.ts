@@ -12,6 +12,7 @@ export interface LinuxAppOptions {
   /** The folder with package.json. */
   appPath: string;
   ready: Promise<void>;
+  hasSandbox(): Promise<boolean>;
 }
 
 /** When the program on the disk was built. */
@@ -93,6 +94,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     if (!this.#isQuitting && buildTime() !== this.#builtAt) this.quit();
     if (!this.#isQuitting) this.emit('second-instance');
     return !this.#isQuitting;
+  }
+
+  hasSandbox(): Promise<boolean> {
+    return this.#options.hasSandbox();
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {

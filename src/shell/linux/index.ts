@@ -74,7 +74,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
     },
   });
 
-  const app = new LinuxApp({ appPath, ready: ready.promise });
+  const app = new LinuxApp({ appPath, ready: ready.promise, hasSandbox: () => host.ask('hasSandbox') });
   const screen = new DisplayList(() => host.ask('cursor'));
   const protocol = new LinuxProtocol(host);
   const messages = new PageMessages();

@@ -16,6 +16,7 @@ export interface Circumstances {
   appPath: string;
   /** Another instance holds the lock. */
   lockTaken: boolean;
+  hasSandbox: boolean;
 }
 
 export class MemoryApp extends Emitter<AppEvents> implements App {
@@ -83,6 +84,10 @@ export class MemoryApp extends Emitter<AppEvents> implements App {
 
   requestSingleInstanceLock(): boolean {
     return !this.circumstances.lockTaken;
+  }
+
+  async hasSandbox(): Promise<boolean> {
+    return this.circumstances.hasSandbox;
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {

@@ -96,6 +96,7 @@ export class MemoryDesktop implements Desktop {
       home: '/home/somebody',
       appPath: '/opt/vantrel-pal',
       lockTaken: false,
+      hasSandbox: true,
       ...circumstances,
     });
     this.screen = new MemoryScreen(displays ?? [display(1, { x: 0, y: 0, width: 1920, height: 1080 })]);
