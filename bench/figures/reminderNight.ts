@@ -22,7 +22,7 @@ async function fill(): Promise<ReminderHome> {
     directory: fast,
     secrets: home.secrets,
     now: () => home.clock.now(),
-    ...{ onDamage: fail, onLocked: fail, onLateFailure: fail },
+    ...{ onDamage: fail, onUnlocked: () => {}, onLocked: fail, onLateFailure: fail },
   });
   const repository = await storage.ensureRepository();
   const now = home.clock.now();

@@ -32,6 +32,8 @@ export interface ReminderListItem extends ReminderRecord {
   /** Since when it waits for the user, if it does. */
   pendingDeliveryAtUtc: string | null;
   pendingSnoozeAtUtc: string | null;
+  /** It came too late to be shown, and is over without anybody having heard of it. */
+  wasMissed: boolean;
 }
 
 export interface ReminderStorageStatus {

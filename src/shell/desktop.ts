@@ -342,6 +342,8 @@ export interface Shell {
 export interface SafeStorage {
   /** False also while the store is locked. */
   isEncryptionAvailable(): boolean;
+  /** The same, after another look at the store: the user may have opened it for somebody else. */
+  isOpen(): Promise<boolean>;
   encryptString(text: string): Uint8Array;
   decryptString(sealed: Uint8Array): string;
   isAsyncEncryptionAvailable(): Promise<boolean>;

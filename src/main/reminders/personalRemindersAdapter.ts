@@ -5,21 +5,23 @@ import type { ReminderDeliveryEvent, ReminderEvent } from '../../shared/reminder
 import { asOne } from '../base/asOne.ts';
 import type { Disk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
-import type { SecretStorage } from '../base/secretStorage.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { Port } from '../ports/table.ts';
 import { ReminderDeliveryQueue } from './deliveryQueue.ts';
 import { ReminderNotificationPresenter, type ReminderNotificationPresenterOptions } from './notificationPresenter.ts';
 import { ReminderService } from './reminderService.ts';
 import type { WakeUps } from './scheduler.ts';
-import { ReminderStorage } from './store/reminderStorage.ts';
+import { ReminderStorage, type ReminderStoreOptions } from './store/reminderStorage.ts';
+
+/** How often a store is tried that was locked at the start. */
+const lateOpeningMs = 15 * 60_000;
 
 type ReminderPort = Port<'personalReminders'>;
 
 export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenterOptions, 'onError'> {
   userDataDirectory: string;
   /** Where the system keeps secrets. */
-  secrets: SecretStorage;
+  secrets: ReminderStoreOptions['secrets'];
   /** The zone of the machine at this moment. */
   timeZone: () => string;
   powerEvents: WakeUps;
@@ -39,6 +41,7 @@ export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
     now: () => clock.now(),
     disk: given.disk,
     onLocked: (error) => log.logError('reminders.storageLocked', error),
+    onUnlocked: () => delivery.start(),
     onDamage: (error, id) => log.logError('reminders.damaged', error, { id }),
     onLateFailure: (error) => log.logError('reminders.upkeepFailed', error),
   });
@@ -56,11 +59,18 @@ export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
     onDataChanged: () => delivery.notifyDataChanged(),
     onError: (error) => log.logError('reminders.changeFailed', error),
   });
+  const openLate = () => void storage.openLate();
+  const stopTrying = together(
+    powerEvents.on('resume', openLate),
+    powerEvents.on('unlock-screen', openLate),
+    clock.every(lateOpeningMs, openLate),
+  );
   return {
     service,
     delivery,
     start: () => delivery.start(),
     async shutdown() {
+      stopTrying();
       try {
         await delivery.shutdown();
       } finally {

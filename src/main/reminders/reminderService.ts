@@ -27,7 +27,7 @@ type ReminderPort = Port<'personalReminders'>;
 type Given<Name extends keyof ReminderPort> = NonNullable<Parameters<ReminderPort[Name]>[0]>;
 
 export interface ReminderServiceOptions {
-  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository' | 'ensureRepository'>;
+  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository' | 'openLate' | 'ensureRepository'>;
   clock: Pick<Clock, 'now'>;
   /** The zone of the machine at this moment. */
   timeZone: () => string;
@@ -154,8 +154,9 @@ export class ReminderService
   // ------------------------------------------------------------ what is stored
 
   listReminders(request: Given<'listReminders'> = {}): Promise<ReminderResult<{ page: ReminderListPage }>> {
-    return this.#answer(() => {
+    return this.#answer(async () => {
       const { storage } = this.#options;
+      await storage.openLate();
       const status = storage.getStatus();
       if (status.state === 'locked') throw new AppError('REMINDER_STORAGE_LOCKED');
       const repository = storage.getRepository();
@@ -166,6 +167,7 @@ export class ReminderService
       if (!limit.success) throw new AppError('REMINDER_INVALID_REQUEST');
       const { items, hasMore } = repository.listReminders({ status: request.status, limit: limit.data, offset });
       const deliveries = firstTimes(repository.listPendingPresentations());
+      const missed = repository.listMissedReminders();
       const snoozes = firstTimes(repository.listOpenOccurrences().filter(isSnooze));
       return {
         page: {
@@ -173,6 +175,7 @@ export class ReminderService
             ...reminder,
             pendingDeliveryAtUtc: deliveries.get(reminder.id) ?? null,
             pendingSnoozeAtUtc: snoozes.get(reminder.id) ?? null,
+            wasMissed: missed.has(reminder.id),
           })),
           nextCursor: hasMore ? encodeCursor(offset + limit.data) : null,
           storage: status,
@@ -295,7 +298,7 @@ export class ReminderService
 
   async #announced(reminder: ReminderRecord, change: ReminderEvent['change']): Promise<ReminderListItem> {
     await this.#announce(reminder.id, change);
-    return { ...reminder, pendingDeliveryAtUtc: null, pendingSnoozeAtUtc: null };
+    return { ...reminder, pendingDeliveryAtUtc: null, pendingSnoozeAtUtc: null, wasMissed: false };
   }
 
   /** The change is stored by now, whatever comes of it. */

@@ -92,6 +92,46 @@ test('what the system shows to everybody says what it is about only if the user 
   expect(home.notifications.shown.map(({ body }) => body)).toEqual(['call the doctor']);
 });
 
+test('reminders of a keyring that was locked at the start come once it is open, and who was not told reads so', async () => {
+  await remind(runtime, 'remind me in 10 minutes to stretch');
+  await remind(runtime, 'remind me in 3 hours to drink');
+  home.secrets.available = false;
+  await restart();
+  expect(home.troubles.splice(0).map(([event]) => event)).toEqual(['reminders.storageLocked']);
+  const list = async () => {
+    const answer = await runtime.service.listReminders();
+    return answer.ok ? answer.page.items.map(({ text, wasMissed }) => [text, wasMissed]) : answer.error.code;
+  };
+  home.clock.advance(150 * minute);
+  await settle();
+  expect(await list()).toBe('REMINDER_STORAGE_LOCKED');
+
+  home.secrets.available = true;
+  home.clock.advance(15 * minute);
+  await settle();
+  expect(await due()).toEqual([]);
+  home.clock.advance(15 * minute);
+  await settle();
+  expect(await due()).toMatchObject([{ text: 'drink' }]);
+  expect(await list()).toEqual([
+    ['stretch', true],
+    ['drink', false],
+  ]);
+
+  for (const wakeUp of [
+    () => home.power.emit('unlock-screen'),
+    () => remind(runtime, 'remind me in 1 minute to eat'),
+  ]) {
+    home.secrets.available = false;
+    await restart();
+    expect(home.troubles.splice(0).map(([event]) => event)).toEqual(['reminders.storageLocked']);
+    home.secrets.available = true;
+    await wakeUp();
+    await settle();
+    expect(await due()).toMatchObject([{ text: 'drink' }]);
+  }
+});
+
 test('while the database is held, what was stored counts as stored, and what is due comes a minute after', async () => {
   await remind(runtime, 'remind me in 5 minutes to stretch');
   await remind(runtime, 'remind me in 30 minutes to drink');

@@ -142,6 +142,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
     shell,
     safeStorage: {
       isEncryptionAvailable: () => safeStorage.isEncryptionAvailable(),
+      isOpen: async () => safeStorage.isEncryptionAvailable(),
       encryptString: (text) => safeStorage.encryptString(text),
       decryptString: (sealed) => safeStorage.decryptString(Buffer.from(sealed)),
       isAsyncEncryptionAvailable: () => safeStorage.isAsyncEncryptionAvailable(),

@@ -34,7 +34,7 @@ export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/rendere
       ready(displays) {
         screen.update(displays);
         ready.resolve();
-        void safeStorage.prepare();
+        void safeStorage.isOpen();
       },
       displaysChanged: (displays) => screen.update(displays),
       serve: (request) => protocol.answer(request),

@@ -18,9 +18,9 @@ export class LinuxSafeStorage implements SafeStorage {
     this.#readKey = readKey;
   }
 
-  /** Fetches the key without troubling the user, so that the answers that come at once are right. */
-  async prepare(): Promise<void> {
-    await this.#fetch(false);
+  /** Fetches the key without troubling the user; from then on the answers that come at once are right. */
+  async isOpen(): Promise<boolean> {
+    return (await this.#fetch(false)) !== undefined;
   }
 
   isEncryptionAvailable(): boolean {

@@ -16,6 +16,10 @@ export class MemorySecrets implements SafeStorage {
     return this.available;
   }
 
+  async isOpen(): Promise<boolean> {
+    return this.available;
+  }
+
   encryptString(text: string): Uint8Array {
     this.#require();
     const start = randomBytes(12);

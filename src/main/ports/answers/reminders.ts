@@ -31,6 +31,7 @@ const reminder = z.strictObject({
   nextFireAtUtc: time.nullable(),
   pendingDeliveryAtUtc: time.nullable(),
   pendingSnoozeAtUtc: time.nullable(),
+  wasMissed: z.boolean(),
   createdAt: time,
   updatedAt: time,
   revision,

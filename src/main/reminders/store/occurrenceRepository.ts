@@ -88,6 +88,18 @@ export class OccurrenceRepository {
     return this.readable(rows, readOccurrence);
   }
 
+  /** The ids of those that are over although nobody was told. */
+  listMissedReminders(): Set<string> {
+    const rows = this.open()
+      .prepare(
+        `SELECT reminder_id AS id FROM reminder_occurrences JOIN reminders ON id = reminder_id AND revision = reminder_revision
+          WHERE reminders.status = 'completed' GROUP BY reminder_id
+          HAVING max(queued_at) IS NULL AND max(reminder_occurrences.status = 'missed')`,
+      )
+      .all();
+    return new Set(rows.map(({ id }) => String(id)));
+  }
+
   /** A clock that ran ahead passes over reminders. Once it has been set back, they are not too late and will come. */
   recallMissedOccurrences(now: number, maxLatenessMs: number): void {
     const database = this.open();

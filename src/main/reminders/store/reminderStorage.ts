@@ -1,4 +1,5 @@
 import type { ReminderStorageStatus } from '../../../shared/reminders.ts';
+import type { SafeStorage } from '../../../shell/desktop.ts';
 import type { Disk } from '../../base/disk.ts';
 import { Keyring, KeyringError, type KeyringReason } from '../../base/keyring.ts';
 import type { SecretStorage } from '../../base/secretStorage.ts';
@@ -25,10 +26,12 @@ interface ReminderStoreHandle {
 export interface ReminderStoreOptions extends Omit<RepositoryOptions, 'path'> {
   /** The reminders' own folder. */
   directory: string;
-  secrets: SecretStorage;
+  secrets: SecretStorage & Pick<SafeStorage, 'isOpen'>;
   now: () => number;
   /** Takes why the store stays shut. */
   onLocked: (error: unknown) => void;
+  /** The store was locked at the start and is open now. */
+  onUnlocked: () => void;
   disk?: Disk | undefined;
 }
 
@@ -61,6 +64,7 @@ export class ReminderStorage {
   #state: ReminderStorageStatus['state'] = 'missing';
   #handle: ReminderStoreHandle | undefined;
   #creation: Promise<ReminderRepository> | undefined;
+  #late: Promise<void> | undefined;
   #isOver = false;
 
   private constructor(options: ReminderStoreOptions) {
@@ -90,8 +94,18 @@ export class ReminderStorage {
     return this.#handle?.repository ?? null;
   }
 
+  /** Opens a store that was locked at the start, if that is possible now without asking the user. */
+  async openLate(): Promise<void> {
+    if (this.#state !== 'locked') return;
+    this.#late ??= this.#tryAgain().finally(() => {
+      this.#late = undefined;
+    });
+    await this.#late;
+  }
+
   /** Makes the store with the first reminder. */
   async ensureRepository(): Promise<ReminderRepository> {
+    await this.openLate();
     if (this.#handle) return this.#handle.repository;
     if (this.#state === 'locked') throw new Error('REMINDER_STORAGE_LOCKED');
     this.#creation ??= this.#create().finally(() => {
@@ -109,6 +123,18 @@ export class ReminderStorage {
     } finally {
       handle?.destroyKey();
     }
+  }
+
+  async #tryAgain(): Promise<void> {
+    const { secrets, onUnlocked } = this.#options;
+    if (!(await secrets.isOpen()) || this.#isOver) return;
+    try {
+      await this.#open();
+    } catch {
+      // Why it stays shut was told at the start.
+      return;
+    }
+    onUnlocked();
   }
 
   async #create(): Promise<ReminderRepository> {

@@ -49,13 +49,14 @@ const zh = {
     historyHeading: '历史提醒',
     offlineRecovery:
       '应用未运行时，提醒仍保存在本机。重新启动时，逾期不超过 2 小时会补发为“待处理”；超过 2 小时的一次性提醒不再打扰，并进入历史记录。',
-    locked: '本地提醒暂时无法解锁。已有数据没有被覆盖，请稍后重启应用再试。',
+    locked: '本地提醒暂时无法解锁，已有数据没有被覆盖。系统密钥库打开后，它们会自己回来。',
     unreadable: '提醒内容无法解密',
     status: {
       scheduled: '等待中',
       pending: '待处理',
       snoozed: '稍后提醒中',
       completed: '已完成',
+      missed: '错过了',
       cancelled: '已取消',
     },
     nextAt: (time: string) => `下次：${time}`,
@@ -129,13 +130,14 @@ const en: ReminderTexts = {
     offlineRecovery:
       'Reminders remain on this device while the app is closed. On the next launch, reminders overdue by up to 2 hours are delivered as needing attention; older one-time reminders move to history without interrupting you.',
     locked:
-      'Local reminders cannot be unlocked right now. Existing data was not overwritten. Restart the app and try again.',
+      'Local reminders cannot be unlocked right now. Nothing was overwritten, and they come back by themselves once the secret store of this system is open.',
     unreadable: 'Reminder text cannot be decrypted',
     status: {
       scheduled: 'Scheduled',
       pending: 'Needs attention',
       snoozed: 'Snoozed',
       completed: 'Completed',
+      missed: 'Missed',
       cancelled: 'Cancelled',
     },
     nextAt: (time) => `Next: ${time}`,

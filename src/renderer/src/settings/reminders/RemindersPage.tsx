@@ -165,6 +165,7 @@ const looks: Readonly<Record<ReminderRow['status'], string>> = {
   pending: 'fair',
   snoozed: 'fair',
   completed: '',
+  missed: 'fair',
   cancelled: '',
 };
 

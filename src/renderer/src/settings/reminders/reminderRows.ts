@@ -2,7 +2,7 @@ import type { ReminderListItem, ReminderStatus } from '../../../../shared/remind
 
 export interface ReminderRow {
   item: ReminderListItem;
-  status: ReminderStatus | 'pending' | 'snoozed';
+  status: ReminderStatus | 'pending' | 'snoozed' | 'missed';
   isSnoozed: boolean;
   isHistory: boolean;
   canEdit: boolean;
@@ -19,7 +19,7 @@ export function reminderRowState(item: ReminderListItem): ReminderRow {
   const isReadable = item.text !== null;
   return {
     item,
-    status: isPendingDelivery ? 'pending' : isSnoozed ? 'snoozed' : status,
+    status: isPendingDelivery ? 'pending' : isSnoozed ? 'snoozed' : item.wasMissed ? 'missed' : status,
     isSnoozed,
     isHistory,
     canEdit: isReadable && !isPendingDelivery && status === 'scheduled',

@@ -17,6 +17,7 @@ const reminder = (id: string, changes: Partial<ReminderListItem> = {}): Reminder
   revision: 1,
   pendingDeliveryAtUtc: null,
   pendingSnoozeAtUtc: null,
+  wasMissed: false,
   ...changes,
 });
 
@@ -124,6 +125,7 @@ test('each reminder stands where it is looked for, with what can be done', () =>
     reminder('due', { status: 'completed', pendingDeliveryAtUtc: '2030-03' }),
     reminder('snoozed', { status: 'completed', pendingSnoozeAtUtc: '2030-04' }),
     reminder('old', { status: 'completed' }),
+    reminder('older', { status: 'completed', wasMissed: true }),
     reminder('daily', { status: 'cancelled', schedule: daily, updatedAt: '2030-02', pendingSnoozeAtUtc: '2030-04' }),
   ]);
   const shown = [...upcoming, ...history].map(({ item, status, canEdit, canCancel, canDelete }) =>
@@ -135,6 +137,7 @@ test('each reminder stands where it is looked for, with what can be done', () =>
     'next scheduled edit cancel',
     'unreadable scheduled',
     'daily cancelled delete',
+    'older missed delete',
     'old completed delete',
   ]);
 });
