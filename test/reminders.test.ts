@@ -52,7 +52,7 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   await page.click('Create reminder');
   await page.click('Done');
 
-  // The notification server is found at the next start; both have fallen due by then.
+  // Both have fallen due at the next start.
   expect(await pet.quit()).toBe(0);
   time.pass(31 * minuteMs);
   await pet.start();
@@ -102,6 +102,38 @@ test('a pet at the edge of the screen tells of a reminder from there', async () 
   });
 });
 
+test.each([
+  ['free', [600, 400]],
+  ['top', [600, 0]],
+])('"Done" has one place on all reminders, and what repeats is ended by two clicks (%s)', async (edge, place) => {
+  const { pet, time, page } = await startReminding();
+  expect((await drag(page, place as [number, number])).state).toMatchObject({ edge });
+  const settings = await openReminders(pet, 'Settings…', 'My Reminders');
+  await settings.evaluate(`(async () => {
+    const soon = new Date(Date.now() + 120_000);
+    const time = soon.toTimeString().slice(0, 5);
+    const create = (text, recurrence, date) => api.createReminder({ text, recurrence, date, time, locale: 'en' });
+    await create('Drink', 'daily', null);
+    await create('Look out of the window, as far as you can, and name what you see. '.repeat(3), 'daily', null);
+    await create('Rest', 'once', soon.toLocaleDateString('sv'));
+  })()`);
+  // The clock of the page does not follow that of the application.
+  await page.evaluate(`void (Date.now = ((now) => () => now() + ${33 * minuteMs})(Date.now))`);
+  time.pass(33 * minuteMs);
+  const places = [];
+  for (const text of ['Drink', /^Look out/, 'Rest']) {
+    await page.see(text);
+    await page.see(/^3\d minutes ago$/);
+    await page.pointAt('Done');
+    places.push(await page.see('Done'));
+    if (text === 'Drink') await page.click('Cancel future reminders');
+    await page.click(text === 'Drink' ? 'Click again to confirm' : 'Done');
+  }
+  expect(places).toEqual(Array(3).fill(places[0]));
+  const list = 'api.listReminders({}).then(({ page }) => page.items.map(({ status }) => status).sort())';
+  expect(await settings.evaluate(list)).toEqual(['cancelled', 'completed', 'scheduled']);
+});
+
 test('in the conversation center a long message that only mentions reminders is not lost, and a daily one can be ended', async () => {
   const { pet, time, provider, page } = await startReminding({
     screen: { width: 1920, height: 1080 },
@@ -140,6 +172,7 @@ test('in the conversation center a long message that only mentions reminders is 
   time.pass(Date.parse(daily?.nextFireAtUtc ?? '') - time.now());
   await page.see('下班');
   await page.click('取消后续提醒');
+  await page.click('再次点击确认取消');
   await page.miss('下班');
   expect(await reminders()).toMatchObject([{ status: 'cancelled' }]);
 });

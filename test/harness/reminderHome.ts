@@ -21,6 +21,7 @@ export class ReminderHome {
   timeZone = 'Asia/Shanghai';
   showsWords = false;
   petCalls = 0;
+  petShows = 0;
 
   async start(changes: Partial<ReminderRuntimeNeeds> = {}) {
     const runtime = await createReminderRuntime({
@@ -30,6 +31,7 @@ export class ReminderHome {
       powerEvents: this.power,
       notifications: this.notifications,
       focusPet: () => this.petCalls++,
+      showPet: () => this.petShows++,
       getLanguage: () => 'en',
       getPetName: () => 'Momo',
       getPreviewEnabled: () => this.showsWords,

@@ -17,6 +17,8 @@ export interface ReminderDeliveryQueueOptions {
   notification: Pick<ReminderNotificationPresenter, 'show' | 'shutdown'>;
   /** Brings the pet, wherever it is. */
   focusPet: () => void;
+  /** Shows a pet that is hidden, and leaves the keyboard to whoever has it. */
+  showPet: () => void;
   powerEvents: WakeUps;
   clock: Clock;
   timeZone: () => string;
@@ -139,7 +141,7 @@ export class ReminderDeliveryQueue
 
   /** It is in the queue for good before anybody hears of it. */
   #deliver(occurrence: ReminderOccurrence, repository: ReminderRepository): void {
-    const { notification, onError } = this.#options;
+    const { notification, focusPet, showPet, onError } = this.#options;
     const { occurrenceId, claimedAt } = occurrence;
     repository.queueOccurrencePresentation(occurrenceId, claimedAt!, this.#now());
     const queued = repository.getOccurrence(occurrenceId);
@@ -147,12 +149,14 @@ export class ReminderDeliveryQueue
     const delivery = queued?.presentationState === 'pending' && toDelivery(queued, repository);
     if (!delivery) return;
     try {
-      notification.show(delivery, () => {
-        this.#options.focusPet();
+      const bringPet = () => {
+        focusPet();
         this.#emit('focus', occurrenceId);
-      });
+      };
+      notification.show(delivery, bringPet, showPet);
     } catch (error) {
       onError('notification', error, occurrenceId);
+      showPet();
     }
     this.#emit('queue-changed', occurrenceId);
   }

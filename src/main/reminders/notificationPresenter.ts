@@ -32,9 +32,13 @@ export class ReminderNotificationPresenter {
     this.#options = options;
   }
 
-  show({ occurrenceId, text }: ReminderDelivery, onClick: () => void): void {
+  /** `onUnseen`: there is no notification to see, and the pet itself has to tell. */
+  show({ occurrenceId, text }: ReminderDelivery, onClick: () => void, onUnseen: () => void): void {
     const { notifications, getLanguage, getPetName, getPreviewEnabled, onError } = this.#options;
-    if (!notifications.isSupported()) return;
+    if (!notifications.isSupported()) {
+      onUnseen();
+      return;
+    }
     const texts = reminderNotificationTexts[getLanguage()];
     const notification = notifications.show({
       id: occurrenceId,
@@ -51,6 +55,7 @@ export class ReminderNotificationPresenter {
     notification.on('failed', (message) => {
       forget();
       onError(new Error(message), occurrenceId);
+      onUnseen();
     });
   }
 

@@ -27,6 +27,8 @@ export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenter
   powerEvents: WakeUps;
   /** Brings the pet, wherever it is. */
   focusPet: () => void;
+  /** Shows a pet that is hidden, and leaves the keyboard to whoever has it. */
+  showPet: () => void;
   log: Log;
   clock?: Clock;
   disk?: Disk;
@@ -34,7 +36,7 @@ export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenter
 
 /** Opens the reminders and puts everything on them that needs them. */
 export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
-  const { log, clock = systemClock, timeZone, powerEvents, focusPet } = given;
+  const { log, clock = systemClock, timeZone, powerEvents, focusPet, showPet } = given;
   const storage = await ReminderStorage.initialize({
     directory: join(given.userDataDirectory, 'reminders'),
     secrets: given.secrets,
@@ -50,7 +52,7 @@ export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
     onError: (error, occurrenceId) => log.logError('reminders.notificationFailed', error, { occurrenceId }),
   });
   const delivery = new ReminderDeliveryQueue({
-    ...{ storage, notification, focusPet, powerEvents, clock, timeZone },
+    ...{ storage, notification, focusPet, showPet, powerEvents, clock, timeZone },
     onError: (scope, error, occurrenceId) =>
       log.logError('reminders.deliveryFailed', error, { scope, ...(occurrenceId && { occurrenceId }) }),
   });

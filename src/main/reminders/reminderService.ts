@@ -15,6 +15,7 @@ import type {
   ReminderResult,
 } from '../../shared/reminders.ts';
 import type { Language } from '../../shared/values.ts';
+import { KeyringError } from '../base/keyring.ts';
 import { nextDailyFire } from '../base/zonedTime.ts';
 import type { Port, ReminderOwner } from '../ports/table.ts';
 import { interpretReminderText, reinterpretReminderFields } from './interpretation/interpretation.ts';
@@ -318,6 +319,9 @@ export class ReminderService
 
   #codeOf(error: unknown): AppErrorCode {
     if (error instanceof AppError) return error.code;
+    if (error instanceof KeyringError && error.reason === 'safe-storage-unavailable') {
+      return 'REMINDER_ENCRYPTION_UNAVAILABLE';
+    }
     const code = error instanceof ReminderRepositoryError && failures[error.code];
     if (!code) this.#options.onError(error);
     return code || 'REMINDER_STORAGE_LOCKED';

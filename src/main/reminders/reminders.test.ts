@@ -90,6 +90,18 @@ test('what the system shows to everybody says what it is about only if the user 
   home.showsWords = true;
   await pass(minute);
   expect(home.notifications.shown.map(({ body }) => body)).toEqual(['call the doctor']);
+  expect(home.petShows).toBe(0);
+});
+
+test('where no notification can be shown, the pet itself comes', async () => {
+  await remind(runtime, 'remind me in 1 minute to call the doctor');
+  await remind(runtime, 'remind me in 2 minutes to call the nurse');
+  await pass(minute);
+  home.notifications.shown[0]?.emit('failed', 'no server');
+  expect([home.petShows, home.troubles.splice(0).length]).toEqual([1, 1]);
+  home.notifications.supported = false;
+  await pass(minute);
+  expect(home.petShows).toBe(2);
 });
 
 test('reminders of a keyring that was locked at the start come once it is open, and who was not told reads so', async () => {

@@ -14,6 +14,9 @@ export function connectPersonalReminders(application: Application): PersonalRemi
         powerEvents: powerMonitor,
         notifications,
         focusPet: () => pet.createPetWindow(),
+        showPet() {
+          if (!pet.getPetWindow()?.isVisible()) pet.showPetInactive();
+        },
         getLanguage,
         getPetName: () => config.getShownPetName(),
         getPreviewEnabled: () => config.getPublicConfig().reminderNotificationPreviewEnabled,

@@ -9,7 +9,7 @@ import { showMessageBox, showOpenFolderDialog, showSaveDialog } from './dialogs.
 import { readCursor, readDisplays, watchDisplays } from './displays.ts';
 import { openAddress, openFile, showInFolder } from './launcher.ts';
 import { popUpMenu } from './menu.ts';
-import { Notifications, supportsNotifications } from './notifications.ts';
+import { awaitNotificationServer, Notifications } from './notifications.ts';
 import { pictureOfPage, pictureOfScreen } from './pictures.ts';
 import { Pipe } from './pipe.ts';
 import { watchPower } from './power.ts';
@@ -110,8 +110,5 @@ pipe.read(
 
 watchDisplays((displays) => main.tell('displaysChanged', displays));
 watchPower((event) => main.tell('power', event));
-supportsNotifications().then(
-  (yes) => yes && main.tell('supportsNotifications'),
-  () => {},
-);
+awaitNotificationServer(() => main.tell('supportsNotifications')).catch(() => {});
 Gtk.main();

@@ -1,5 +1,6 @@
+import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
-import { type BusObject, callMethod, onSignal } from './bus.ts';
+import { type BusObject, callMethod, connect, onSignal } from './bus.ts';
 import type { NotificationOptions } from './protocol.ts';
 
 const server: BusObject = {
@@ -15,12 +16,15 @@ export interface NotificationEvents {
   failed(notification: number, message: string): void;
 }
 
-/** Whether there is a notification server, or one that starts when it is needed. */
-export async function supportsNotifications(): Promise<boolean> {
+/** Tells of a notification server once there is one, or one that starts when it is needed. */
+export async function awaitNotificationServer(arrived: () => void): Promise<void> {
+  const session = await connect(server.bus);
+  // It may start later than the pet.
+  Gio.bus_watch_name_on_connection(session, server.name, Gio.BusNameWatcherFlags.NONE, arrived, null);
   const face = 'org.freedesktop.DBus';
-  const bus: BusObject = { bus: 'session', name: face, path: '/org/freedesktop/DBus', face };
-  const lists = ['ListNames', 'ListActivatableNames'].map((method) => callMethod<[string[]]>(bus, method));
-  return (await Promise.all(lists)).some(([names]) => names.includes(server.name));
+  const bus: BusObject = { bus: server.bus, name: face, path: '/org/freedesktop/DBus', face };
+  const [names] = await callMethod<[string[]]>(bus, 'ListActivatableNames');
+  if (names.includes(server.name)) arrived();
 }
 
 /** Notifications, known to main by its own numbers and to the server by others. */

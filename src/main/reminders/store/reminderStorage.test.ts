@@ -101,7 +101,7 @@ test('one damaged reminder hides and silences no other', async () => {
 
 test('a first reminder that fails half-way leaves nothing behind that keeps the next one away', async () => {
   home.secrets.available = false;
-  await expect(remind(runtime, 'remind me in 5 minutes to a')).rejects.toThrow('REMINDER_STORAGE_LOCKED');
+  await expect(remind(runtime, 'remind me in 5 minutes to a')).rejects.toThrow('REMINDER_ENCRYPTION_UNAVAILABLE');
   home.secrets.available = true;
   await runtime.shutdown();
 

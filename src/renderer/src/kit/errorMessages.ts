@@ -31,6 +31,7 @@ const zh: Readonly<Record<AppErrorCode, Text>> = {
   REMINDER_TIME_INVALID: '提醒时间无效，请重新选择',
   REMINDER_STORAGE_LOCKED: '本地提醒暂时无法解锁，已有数据不会被覆盖',
   REMINDER_NOT_FOUND: '未找到这条提醒',
+  REMINDER_ENCRYPTION_UNAVAILABLE: '提醒需要加密保存，但这台电脑上没有打开的系统密钥库。请先安装或解锁它，再试一次。',
   REMINDER_REVISION_CONFLICT: '这条提醒已在别处修改，请刷新后重试',
   INVALID_BASE_URL: 'Base URL 格式不正确',
   INSECURE_BASE_URL: '出于安全，Base URL 必须是 https（本地调试可用 localhost）',
@@ -79,6 +80,8 @@ const en: typeof zh = {
   REMINDER_TIME_INVALID: 'The reminder time is invalid. Please choose another time.',
   REMINDER_STORAGE_LOCKED: 'Local reminders cannot be unlocked right now. Existing data will not be overwritten.',
   REMINDER_NOT_FOUND: 'Reminder not found.',
+  REMINDER_ENCRYPTION_UNAVAILABLE:
+    'Reminders are kept encrypted, and this system has no secret store that is open. Install or unlock one, then try again.',
   REMINDER_REVISION_CONFLICT: 'This reminder changed somewhere else. Refresh and try again.',
   INVALID_BASE_URL: 'The Base URL is malformed',
   INSECURE_BASE_URL: 'For security, the Base URL must use https (localhost is allowed for local testing)',

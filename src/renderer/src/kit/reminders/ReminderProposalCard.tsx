@@ -10,7 +10,7 @@ import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
 import { reminderDraftFromInterpretation } from './reminderDraft.ts';
-import { localDate, momentText } from './reminderTime.ts';
+import { momentText } from './reminderTime.ts';
 import type { ReminderProposalFlow, ReminderProposalState } from './useReminderProposalFlow.ts';
 
 interface ReminderProposalCardProps extends ReminderProposalState {
@@ -54,7 +54,7 @@ type ProposalFormProps = Omit<ReminderProposalCardProps, 'interpretation' | 'cre
 function ProposalForm({ interpretation, language, busy, error, ...props }: ProposalFormProps) {
   const texts = reminderTexts[language];
   const title = useId();
-  const base = useMemo(() => reminderDraftFromInterpretation(interpretation, localDate(new Date())), [interpretation]);
+  const base = useMemo(() => reminderDraftFromInterpretation(interpretation), [interpretation]);
   const [draft, setDraft] = useState({ base, fields: base });
   const fields = draft.base === base ? draft.fields : base;
   const isChanged = (Object.keys(base) as (keyof ReminderEditableFields)[]).some((name) => fields[name] !== base[name]);
@@ -68,7 +68,8 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
     const { proposalId, revision } = isProposal ? interpretation.proposal : interpretation;
     void props.onUpdate({ proposalId, expectedRevision: revision, fields });
   };
-  const [missing] = isProposal ? [] : interpretation.fields.missingFields;
+  const isDateMissing = base.recurrence === 'once' && base.date === null;
+  const [missing] = isProposal ? [] : isDateMissing ? ['date'] : interpretation.fields.missingFields;
   const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]');
 
   return (

@@ -98,7 +98,6 @@ test('whatever fails, the card stays and can be left', async () => {
 });
 
 test('the card starts from what was understood, in the time of the user', () => {
-  const today = '2030-01-02';
   const needsInput = (recurrence: 'once' | 'daily', date: string | null) => ({
     kind: 'needs_input' as const,
     proposalId: 'p',
@@ -121,13 +120,13 @@ test('the card starts from what was understood, in the time of the user', () => 
     needsInput('once', '2030-02-28'),
     needsInput('daily', '2030-02-28'),
   ].map((interpretation) => {
-    const { recurrence, date, time } = reminderDraftFromInterpretation(interpretation, today);
+    const { recurrence, date, time } = reminderDraftFromInterpretation(interpretation);
     return [recurrence, date, time];
   });
   expect(drafts).toEqual([
     ['once', '2030-05-06', '07:08'],
     ['daily', null, '09:30'],
-    ['once', today, null],
+    ['once', null, null],
     ['once', '2030-02-28', null],
     ['daily', null, null],
   ]);

@@ -5,6 +5,8 @@ import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
 import { Button } from '../../kit/Button.tsx';
 import { onFirstClick } from '../../kit/firstClick.ts';
+import { useLanguage } from '../../kit/language.tsx';
+import { reminderTexts } from '../../kit/reminderTexts.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 import type { ProactiveFeedback } from '../speech/proactiveFeedback.ts';
 import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliveries.ts';
@@ -70,6 +72,9 @@ export const UpdateActions = ({ texts, api, close }: Answering) => (
 
 export function ReminderActions({ texts, reminders, delivery }: Answering & { delivery: ReminderDelivery }) {
   const { busy, failed } = reminders.state;
+  const { confirmCancel } = reminderTexts[useLanguage().language].settings;
+  // What would come every day is ended by a second click only.
+  const [isCancelling, setCancelling] = useState(false);
   const answer = (chosen: ReminderAnswer) => () => void reminders.answer(delivery.occurrenceId, chosen);
   return (
     <>
@@ -80,8 +85,8 @@ export function ReminderActions({ texts, reminders, delivery }: Answering & { de
         {texts.reminderSnooze}
       </Action>
       {delivery.schedule.kind === 'daily' && (
-        <Action disabled={busy} onClick={answer('cancel')}>
-          {texts.reminderCancelFuture}
+        <Action disabled={busy} onClick={isCancelling ? answer('cancel') : () => setCancelling(true)}>
+          {isCancelling ? confirmCancel : texts.reminderCancelFuture}
         </Action>
       )}
       {failed && <Failure>{texts.reminderActionFailed}</Failure>}

@@ -12,6 +12,8 @@ interface SpeechBubbleProps {
   text: string;
   dismissLabel: string;
   dismissible?: boolean;
+  /** Stands above the words. */
+  heading?: ReactNode;
   agentStatus?: AgentStatusPresentation;
   /** The answers that the user can give. */
   actions?: ReactNode;
@@ -23,7 +25,7 @@ interface SpeechBubbleProps {
 const announcements: Partial<Record<BubbleKind, 'off' | 'assertive'>> = { streaming: 'off', error: 'assertive' };
 
 export function SpeechBubble(props: SpeechBubbleProps) {
-  const { kind, mode, text, dismissLabel, dismissible = true, agentStatus, actions } = props;
+  const { kind, mode, text, dismissLabel, dismissible = true, heading, agentStatus, actions } = props;
   const { onPause, onResume, onDismiss } = props;
   const isRead = useRef(false);
   const read = () => {
@@ -53,7 +55,7 @@ export function SpeechBubble(props: SpeechBubbleProps) {
   const isGrowing = kind === 'streaming';
   // After every change, since a bubble that is not displayed yet has no lines to measure.
   useLayoutEffect(() => {
-    if (bubble.current && !agentStatus) fitToLines(bubble.current, isGrowing);
+    if (bubble.current && !heading && !agentStatus) fitToLines(bubble.current, isGrowing);
   });
 
   return (
@@ -77,6 +79,7 @@ export function SpeechBubble(props: SpeechBubbleProps) {
           ×
         </button>
       )}
+      {heading}
       {agentStatus && <AgentStatusPanel presentation={agentStatus} />}
       <ScrolledWords isGrowing={isGrowing} isRead={isRead} text={text}>
         <BubbleContent kind={kind} text={text} />

@@ -6,6 +6,7 @@ import { answersTo, bubbleKinds, wordsOf } from '../bubbles/bubbleKinds.tsx';
 import type { BubbleEntry } from '../bubbles/bubbleLifecycle.ts';
 import { CompactProactiveBubble } from '../bubbles/CompactProactiveBubble.tsx';
 import { DockedReminderCard } from '../bubbles/DockedReminderCard.tsx';
+import { ReminderHeading } from '../bubbles/ReminderHeading.tsx';
 import { SpeechBubble } from '../bubbles/SpeechBubble.tsx';
 import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import { petApi } from '../petApi.ts';
@@ -28,12 +29,16 @@ export function SpokenWords({ language, bubbles, isDocked, shown, ...listeners }
       text: wordsOf(descriptor, language),
       actions: answersTo(descriptor, { ...listeners, texts, api: petApi, close }),
     };
-    return isDocked && kind === 'personalReminder' ? (
-      <DockedReminderCard key={id} title={texts.reminderTitle} {...said} />
+    const heading = kind === 'personalReminder' && (
+      <ReminderHeading title={texts.reminderTitle} scheduledForUtc={about.scheduledForUtc} language={language} />
+    );
+    return isDocked && heading ? (
+      <DockedReminderCard key={id} heading={heading} {...said} />
     ) : (
       <SpeechBubble
         key={id}
         {...{ kind, mode, ...said }}
+        heading={heading}
         agentStatus={kind === 'agentStatus' ? about.status(texts) : undefined}
         dismissLabel={texts.dismissBubble}
         dismissible={bubbleKinds[kind].dismissible}

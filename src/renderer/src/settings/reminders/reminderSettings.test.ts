@@ -75,8 +75,9 @@ test('a refused change says why until the next one, and the list is read anew', 
   expect(await settings.save('en')).toBe(false);
   events.emit('change');
   await vi.waitFor(() => expect(settings.state.items[0]?.revision).toBe(2));
-  const refused = { changeError: { code: 'REMINDER_REVISION_CONFLICT' }, draft: { fields: { text: 'changed' } } };
-  expect(settings.state).toMatchObject(refused);
+  // Whoever saves again now means it.
+  const draft = { edited: { revision: 2 }, fields: { text: 'changed' } };
+  expect(settings.state).toMatchObject({ changeError: { code: 'REMINDER_REVISION_CONFLICT' }, draft });
 
   says.changes.mockRejectedValueOnce(new Error('gone'));
   await expect(settings.save('en')).rejects.toThrow('gone');

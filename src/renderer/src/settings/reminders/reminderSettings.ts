@@ -87,7 +87,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
         if (this.#found.state === null) this.#show({ loading: false, loadError: storageLocked });
       }),
       this.#found.follow(({ items = this.state.items, locked, error }) =>
-        this.#show({ items, locked, loadError: error, loading: false }),
+        this.#show({ items, locked, loadError: error, loading: false, draft: this.#renewDraft(items) }),
       ),
     );
   }
@@ -145,6 +145,15 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
 
   #open(draft: Draft | null): void {
     if (!this.state.busy) this.#show({ draft, armed: null, changeError: null });
+  }
+
+  /** Who was told that the reminder has changed elsewhere, and saves again, means it. */
+  #renewDraft(items: readonly ReminderListItem[]): Draft | null {
+    const { draft, changeError } = this.state;
+    if (!draft?.edited || changeError?.code !== 'REMINDER_REVISION_CONFLICT') return draft;
+    const { id } = draft.edited;
+    const { revision } = items.find((item) => item.id === id) ?? draft.edited;
+    return { ...draft, edited: { id, revision } };
   }
 
   #show(changes: Partial<ReminderSettingsState>): void {
