@@ -118,6 +118,22 @@ test('a window of the upper level lies above one of the lower level, whichever w
   lower.destroy();
 });
 
+test('a window on all workspaces is on the next one too, also after it was hidden', async () => {
+  const hand = new Hand(screen.environment);
+  onTestFinished(() => hand.goToWorkspace(0));
+  window.setVisibleOnAllWorkspaces(true);
+  for (const workspace of [1, 0, 2]) {
+    await hand.goToWorkspace(workspace);
+    // It may take a moment to go with the workspace that it was on.
+    await sleep(300);
+    expect(await seen()).toBe('480,330');
+    window.hide();
+    await until('the window to go', async () => (await seen()) === 'nowhere');
+    window.showInactive();
+    await until('the window to come back', async () => (await seen()) === '480,330');
+  }
+});
+
 test('a page that died on its way can be sent for again', async () => {
   const asked = Promise.withResolvers<void>();
   let visits = 0;

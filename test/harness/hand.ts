@@ -109,6 +109,10 @@ export class Hand {
     );
   }
 
+  goToWorkspace(workspace: number): Promise<void> {
+    return this.#do('set_desktop', String(workspace));
+  }
+
   /** Keys by their X names: "Return", "ctrl+a". */
   key(...keys: string[]): Promise<void> {
     return this.#do('key', ...keys);

@@ -205,8 +205,11 @@ export class HostWindow {
     const window = this.#window;
     if (title !== undefined) window.set_title(title);
     if (level !== undefined) window.set_keep_above(level !== null);
-    if (onAllWorkspaces === true) window.stick();
-    if (onAllWorkspaces === false) window.unstick();
+    // The window manager forgets it each time that the window is hidden.
+    if (onAllWorkspaces !== undefined || visible === true) {
+      if (this.#state.onAllWorkspaces) window.stick();
+      else window.unstick();
+    }
     if (visible === true) {
       // GTK forgets the place of a hidden window, and would show it where it stood before.
       this.#place(this.#state.bounds);
