@@ -30,5 +30,7 @@ export type ToPage =
   | { forwarding: boolean }
   /** The page shall tell when it has drawn itself at this size. */
   | { size: { width: number; height: number } }
+  /** Meanwhile the page shows only what it has at both sizes of its window. */
+  | { isResizing: boolean }
   /** Absolute paths of the files that are dragged over the page. */
   | { dragged: string[] };

@@ -3,16 +3,11 @@ import WebKit2 from 'gi://WebKit2?version=4.1';
 import cairo from 'cairo';
 import system from 'system';
 import type { Rectangle } from '../desktop.ts';
+import { paintNow, regionOf } from './drawing.ts';
 import { readSnapshot } from './pictures.ts';
 
 /** Pictures that are replaced stay in memory until the next collection. So much of them may wait for it. */
 const waste = { bytes: 8 * 1024 * 1024, pictures: 8 };
-
-function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
-  const region = new cairo.Region();
-  region.unionRectangle({ x, y, width, height });
-  return region;
-}
 
 /**
  * Shows a page that is partly clear. WebKit paints each change over what was there
@@ -144,13 +139,10 @@ export class ClearPage {
     system.gc();
   }
 
-  /** At once, without another round of drawing, which would look like a change of the page. */
+  /** Another round of drawing would look like a change of the page. */
   #display(changed: cairo.Region): void {
     const window = this.#view.get_toplevel().get_window();
-    if (!window || !this.#view.get_mapped()) return;
-    const frame = window.begin_draw_frame(changed);
-    this.#paint(frame.get_cairo_context());
-    window.end_draw_frame(frame);
+    if (window && this.#view.get_mapped()) paintNow(window, changed, (context) => this.#paint(context));
   }
 
   #paint(context: cairo.Context): void {

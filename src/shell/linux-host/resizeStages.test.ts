@@ -11,6 +11,7 @@ const large: Rectangle = { x: 100, y: 80, width: 200, height: 420 };
 class SlowWindow {
   at = small;
   wanted = small;
+  isTidy = false;
   isClear = false;
   isCovered = false;
   told = 0;
@@ -18,17 +19,24 @@ class SlowWindow {
   #ends: (() => void)[] = [];
   readonly #stages = new ResizeStages(small, {
     place: (bounds) => {
+      expect(this.isCovered).toBe(this.isClear);
       this.at = bounds;
     },
+    tidy: () => {
+      this.isTidy = true;
+      this.#ends.push(() => this.#stages.tidied());
+    },
     cover: () => {
+      expect(this.isTidy).toBe(true);
       this.isCovered = true;
       this.#ends.push(() => this.#stages.covered());
     },
-    moveCover: () => expect(this.isCovered).toBe(true),
+    // Two of the pet would be seen.
+    moveCover: () => expect(this).toMatchObject({ isCovered: true, isClear: true }),
     clear: () => {
       this.isClear = true;
     },
-    askPage: (size) => void this.#ends.push(() => this.#stages.drawn(size)),
+    askPage: () => void this.#ends.push(() => this.#stages.drawn()),
     uncover: () => {
       this.isClear = false;
       this.#ends.push(() => {
@@ -36,8 +44,12 @@ class SlowWindow {
         this.#stages.uncovered();
       });
     },
+    rest: () => {
+      this.isTidy = false;
+    },
     cancel: () => {
       this.#ends = [];
+      this.isTidy = false;
       this.isClear = false;
       this.isCovered = false;
     },
@@ -73,6 +85,8 @@ test('a window is covered before it is clear, and the page hears what belongs to
   const window = new SlowWindow();
   window.to(large);
   window.tellPage();
+  expect(window).toMatchObject({ at: small, isTidy: true, isCovered: false });
+  window.goOn();
   expect(window).toMatchObject({ at: small, isCovered: true, isClear: false, heard: [] });
   window.goOn();
   expect(window).toMatchObject({ at: large, isCovered: true, isClear: true, heard: [0] });
@@ -85,6 +99,7 @@ test('a window is covered before it is clear, and the page hears what belongs to
 test('a window on its way back stays clear until it has been where it was sent first', () => {
   const window = new SlowWindow();
   window.to(large);
+  window.goOn();
   window.goOn();
   // The page is still small, and would take the way back for done.
   window.to(small);
@@ -114,7 +129,7 @@ test('whatever is wanted on the way, the window ends where it was last wanted an
       const window = new SlowWindow();
       for (const each of acts) each(window);
       for (let steps = 0; window.goOn(); steps++) expect(steps).toBeLessThan(60);
-      expect(window).toMatchObject({ at: window.wanted, isCovered: false, isClear: false });
+      expect(window).toMatchObject({ at: window.wanted, isTidy: false, isCovered: false, isClear: false });
       expect(window.heard).toEqual([...Array(window.told).keys()]);
     }),
     { numRuns: 1000 },

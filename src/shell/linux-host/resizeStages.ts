@@ -1,9 +1,11 @@
-import type { Rectangle, Size } from '../desktop.ts';
+import type { Point, Rectangle, Size } from '../desktop.ts';
 import { sameSize } from './geometry.ts';
 
 /** What is done with a window on its way to another size. The method in brackets tells when it is done. */
 export interface ResizeSteps {
   place(bounds: Rectangle): void;
+  /** The page shows only what it has at both sizes, until `rest` (`tidied`). */
+  tidy(): void;
   /** A picture of the window, standing at `from`, shows what stays in sight at `to` (`covered`). */
   cover(from: Rectangle, to: Rectangle): void;
   moveCover(x: number, y: number): void;
@@ -13,9 +15,13 @@ export interface ResizeSteps {
   askPage(size: Size): void;
   /** The window shows its page again, then the picture goes (`uncovered`). */
   uncover(): void;
-  /** The same at once, and nothing that is under way is told any more. */
+  rest(): void;
+  /** The window shows its page at once, and nothing that is under way is told any more. */
   cancel(): void;
 }
+
+/** The window and its picture would not move in the same frame, and two pets would be seen. */
+const stillStages = ['covering', 'uncovering'];
 
 /**
  * The way of a window to another size. Whoever wants a third one meanwhile, or
@@ -23,9 +29,11 @@ export interface ResizeSteps {
  */
 export class ResizeStages {
   readonly #steps: ResizeSteps;
-  #stage: 'resting' | 'covering' | 'drawing' | 'uncovering' = 'resting';
+  #stage: 'resting' | 'tidying' | 'covering' | 'drawing' | 'uncovering' = 'resting';
   #wanted: Rectangle;
   #placed: Rectangle;
+  /** So far it has yet to go, when it stands still again. */
+  #ahead: Point = { x: 0, y: 0 };
   #waiting: (() => void)[] = [];
 
   constructor(bounds: Rectangle, steps: ResizeSteps) {
@@ -41,9 +49,12 @@ export class ResizeStages {
   to(bounds: Rectangle): void {
     const before = this.#wanted;
     this.#wanted = bounds;
-    if (sameSize(before, bounds)) this.#moveBy(bounds.x - before.x, bounds.y - before.y);
-    else if (this.#stage === 'resting') this.#cover();
-    else if (sameSize(this.#placed, bounds)) this.#moveBy(bounds.x - this.#placed.x, bounds.y - this.#placed.y);
+    const { x, y } = this.#ahead;
+    if (sameSize(before, bounds)) this.#goAhead({ x: x + bounds.x - before.x, y: y + bounds.y - before.y });
+    else if (this.#stage === 'resting') this.#tidy();
+    else if (sameSize(this.#placed, bounds))
+      this.#goAhead({ x: bounds.x - this.#placed.x, y: bounds.y - this.#placed.y });
+    this.#letGo();
   }
 
   /** Nobody looks: the window is there without any stage between. */
@@ -51,6 +62,7 @@ export class ResizeStages {
     if (!this.resting) this.#steps.cancel();
     this.#stage = 'resting';
     this.#wanted = bounds;
+    this.#ahead = { x: 0, y: 0 };
     this.#place(bounds);
   }
 
@@ -58,6 +70,16 @@ export class ResizeStages {
   whenPlaced(run: () => void): void {
     this.#waiting.push(run);
     this.#letGo();
+  }
+
+  tidied(): void {
+    if (this.#stage !== 'tidying') return;
+    if (sameSize(this.#placed, this.#wanted)) {
+      this.#rest();
+      return;
+    }
+    this.#stage = 'covering';
+    this.#steps.cover(this.#placed, this.#wanted);
   }
 
   covered(): void {
@@ -68,12 +90,12 @@ export class ResizeStages {
     }
     this.#stage = 'drawing';
     this.#steps.clear();
+    this.#goAhead(this.#ahead);
     this.#draw();
   }
 
-  /** Without a size: the page has had its time. */
-  drawn(size: Size = this.#placed): void {
-    if (this.#stage !== 'drawing' || !sameSize(size, this.#placed)) return;
+  drawn(): void {
+    if (this.#stage !== 'drawing') return;
     // Sent back any sooner, the window might still have its old size: the page would have drawn itself before it ever grew.
     if (sameSize(this.#placed, this.#wanted)) this.#uncover();
     else this.#draw();
@@ -81,14 +103,20 @@ export class ResizeStages {
 
   uncovered(): void {
     if (this.#stage !== 'uncovering') return;
-    this.#stage = 'resting';
+    this.#rest();
     // Somebody was quicker than the eye.
-    if (!sameSize(this.#placed, this.#wanted)) this.#cover();
+    if (!sameSize(this.#placed, this.#wanted)) this.#tidy();
   }
 
-  #cover(): void {
-    this.#stage = 'covering';
-    this.#steps.cover(this.#placed, this.#wanted);
+  #rest(): void {
+    this.#stage = 'resting';
+    this.#goAhead(this.#ahead);
+    this.#steps.rest();
+  }
+
+  #tidy(): void {
+    this.#stage = 'tidying';
+    this.#steps.tidy();
   }
 
   #draw(): void {
@@ -101,8 +129,11 @@ export class ResizeStages {
     this.#steps.uncover();
   }
 
-  #moveBy(x: number, y: number): void {
-    if (!this.resting) this.#steps.moveCover(x, y);
+  #goAhead({ x, y }: Point): void {
+    const isStill = stillStages.includes(this.#stage);
+    this.#ahead = isStill ? { x, y } : { x: 0, y: 0 };
+    if (isStill || (x === 0 && y === 0)) return;
+    if (this.#stage === 'drawing') this.#steps.moveCover(x, y);
     this.#place({ ...this.#placed, x: this.#placed.x + x, y: this.#placed.y + y });
   }
 

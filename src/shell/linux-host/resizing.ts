@@ -6,50 +6,72 @@ import { pause } from './pause.ts';
 import { ResizeStages } from './resizeStages.ts';
 import { StandIn } from './standIn.ts';
 
-/** Two frames: in this time a compositor shows a change. */
-const seen = 33;
+/** In this time a compositor shows a change. */
+const twoFrames = 33;
 /** A page that has not drawn itself by then is shown as it is. */
 const patience = 1500;
+
+interface ResizingGiven {
+  window: Gtk.Window;
+  page: ClearPage;
+  bounds: Rectangle;
+  place(bounds: Rectangle): void;
+  /** Asked for a size, the page calls `drawn` when it has drawn itself so. */
+  tellPage(message: { size: Size } | { isResizing: boolean }): void;
+}
 
 /**
  * Gives a transparent window another size. Its old picture would stand at the
  * new corner until the page has drawn itself, and the pet would jump: meanwhile
- * the window is clear, and a picture stands in at the old place.
+ * the window is clear, and a picture stands in at the old place. The page shows
+ * only what it has at both sizes then, so that it looks the same as the picture.
  */
 export class Resizing {
   readonly #window: Gtk.Window;
   readonly #page: ClearPage;
   readonly #stages: ResizeStages;
-  readonly #askPage: (size: Size) => void;
+  readonly #tellPage: ResizingGiven['tellPage'];
   /** As large as the page's last picture. */
   #pictured: Size;
-  /** Tells that a page which changed unseen has drawn itself. */
-  #fresh = () => {};
+  /** The page was asked to draw itself at a size, and has done so. */
+  #drawn: (size: Size) => void = () => {};
   #standIn: StandIn | undefined;
+  /** The last picture has left the screen: the end of its trace would be taken for the beginning of the next. */
+  #left: Promise<void> = Promise.resolve();
   /** Counts the changes, so that the end of an old one is not taken for that of a new one. */
   #round = 0;
 
-  constructor(needs: {
-    window: Gtk.Window;
-    page: ClearPage;
-    bounds: Rectangle;
-    place(bounds: Rectangle): void;
-    /** The page shall call `drawn` when it has drawn itself at this size. */
-    askPage(size: Size): void;
-  }) {
-    this.#window = needs.window;
-    this.#page = needs.page;
-    this.#askPage = needs.askPage;
-    this.#pictured = needs.bounds;
-    this.#stages = new ResizeStages(needs.bounds, {
-      place: needs.place,
-      askPage: (size) => this.#draw(size),
-      cover: (from, to) => this.#cover(from, to),
+  constructor(given: ResizingGiven) {
+    this.#window = given.window;
+    this.#page = given.page;
+    this.#tellPage = given.tellPage;
+    this.#pictured = given.bounds;
+    this.#stages = new ResizeStages(given.bounds, {
+      place: given.place,
+      tidy: () => {
+        this.#tellPage({ isResizing: true });
+        this.#after(Promise.all([this.#shown(), this.#left]), () => this.#stages.tidied());
+      },
+      cover: (from, to) => {
+        const part = intersection(from, to);
+        this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
+        this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
+      },
       moveCover: (x, y) => this.#standIn?.moveBy(x, y),
       clear: () => this.#page.hide(),
-      uncover: () => this.#uncover(),
+      askPage: (size) => this.#after(this.#draw(size), () => this.#stages.drawn()),
+      uncover: () => {
+        const seen = this.#shown().then(() => pause(twoFrames));
+        this.#after(seen, () => {
+          this.#left = this.#standIn?.leave() ?? this.#left;
+          this.#standIn = undefined;
+          this.#stages.uncovered();
+        });
+      },
+      rest: () => this.#tellPage({ isResizing: false }),
       cancel: () => {
         this.stop();
+        this.#tellPage({ isResizing: false });
         void this.#page.show();
       },
     });
@@ -71,11 +93,7 @@ export class Resizing {
     if (sameSize(size, this.#pictured)) return;
     this.#pictured = size;
     this.#page.hide();
-    const drawn = new Promise<void>((resolve) => {
-      this.#fresh = resolve;
-    });
-    this.#askPage(size);
-    this.#after(Promise.race([drawn, pause(patience)]), () => void this.#page.show());
+    this.#after(this.#draw(size), () => void this.#page.show());
   }
 
   whenPlaced(run: () => void): void {
@@ -83,8 +101,7 @@ export class Resizing {
   }
 
   drawn(size: Size): void {
-    if (sameSize(size, this.#pictured)) this.#fresh();
-    this.#stages.drawn(size);
+    this.#drawn(size);
   }
 
   stop(): void {
@@ -93,30 +110,22 @@ export class Resizing {
     this.#standIn = undefined;
   }
 
-  #cover(from: Rectangle, to: Rectangle): void {
-    this.#round++;
-    const part = intersection(from, to);
-    this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
-    this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
-  }
-
-  #draw(size: Size): void {
-    this.#round++;
-    this.#askPage(size);
-    this.#after(pause(patience), () => this.#stages.drawn());
-  }
-
-  #uncover(): void {
-    const shown = Promise.race([this.#page.show(), pause(patience)]).then(() => pause(seen));
-    this.#after(shown, () => {
-      const gone = this.#standIn?.leave();
-      this.#standIn = undefined;
-      this.#after(gone, () => this.#stages.uncovered());
+  /** Settles when the page has drawn itself at this size, or has had its time. */
+  #draw(size: Size): Promise<void> {
+    const drawn = new Promise<void>((resolve) => {
+      this.#drawn = (now) => sameSize(now, size) && resolve();
     });
+    this.#tellPage({ size });
+    return Promise.race([drawn, pause(patience)]);
   }
 
-  #after(step: Promise<void> | undefined, next: () => void): void {
-    const round = this.#round;
+  /** Settles when the page can be seen as it is now. */
+  #shown(): Promise<void> {
+    return Promise.race([this.#page.show(), pause(patience)]);
+  }
+
+  #after(step: Promise<unknown> | undefined, next: () => void): void {
+    const round = ++this.#round;
     void Promise.resolve(step).then(() => round === this.#round && next());
   }
 }

@@ -2,6 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
 import type { Point, Rectangle } from '../desktop.ts';
+import { paintNow, regionOf } from './drawing.ts';
 import { pause } from './pause.ts';
 import { makeTransparent } from './transparent.ts';
 
@@ -45,8 +46,7 @@ export class StandIn {
     const picture = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
     const pixel = 1 / window.get_scale_factor();
     const isDark = (this.#before?.[1] ?? 0) < 128;
-    makeTransparent(this.#popup);
-    this.#popup.connect('draw', (_, context: cairo.Context) => {
+    const paint = (context: cairo.Context) => {
       context.scale(pixel, pixel);
       context.setOperator(cairo.Operator.SOURCE);
       if (picture) Gdk.cairo_set_source_pixbuf(context, picture, 0, 0);
@@ -57,12 +57,18 @@ export class StandIn {
       context.rectangle(0, 0, 1 / pixel, 1 / pixel);
       context.fill();
       context.$dispose();
+    };
+    makeTransparent(this.#popup);
+    this.#popup.connect('draw', (_, context: cairo.Context) => {
+      paint(context);
       return true;
     });
     this.#popup.move(x, y);
     this.#popup.resize(width, height);
     this.#popup.input_shape_combine_region(new cairo.Region());
     this.#popup.show();
+    // At once: until then it shows what was last on the screen there.
+    paintNow(this.#popup.get_window()!, regionOf({ x: 0, y: 0, width, height }), paint);
   }
 
   /** Settles when the picture is on the screen. */

@@ -93,7 +93,7 @@ export class HostWindow {
         page: clear,
         bounds: state.bounds,
         place: (bounds) => this.#place(bounds),
-        askPage: (size) => page.tell({ size }),
+        tellPage: (message) => page.tell(message),
       });
     }
     if (options.backgroundColor) page.setBackground(options.backgroundColor);

@@ -39,6 +39,7 @@ function receive(message: ToPage): void {
   else if ('pointer' in message) pointerMoved(message.pointer);
   else if ('forwarding' in message) setForwarding(message.forwarding);
   else if ('size' in message) expect(message.size);
+  else if ('isResizing' in message) document.documentElement.toggleAttribute('data-is-resizing', message.isResizing);
   else startDrag(message.dragged);
 }
 

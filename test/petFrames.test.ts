@@ -1,0 +1,83 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { boxOf, film } from './harness/film.ts';
+import { reachFor, untilAtRest } from './harness/livingPet.ts';
+import { startPet } from './harness/pet.ts';
+import { until } from './harness/until.ts';
+
+const colours = { pet: [0, 255, 0], words: [255, 0, 0] };
+const side = 155;
+/** The words reach over its head. */
+const head = 20;
+
+/** Shows the pet and its words as boxes, which can be found in a picture, and notes each size that the words have. */
+const simplify = `(() => {
+  const style = document.createElement('style');
+  style.textContent = \`
+    .pet-view { background: rgb(${colours.pet}); clip-path: inset(${head}px 0 0); }
+    .bubble { border: 0 !important; border-radius: 0 !important; background: rgb(${colours.words}) !important; }
+    .bubble { box-shadow: none !important; }
+    .pet-view *, .bubble *, .bubble::after { visibility: hidden !important; }
+  \`;
+  document.head.append(style);
+  window.sizes = [];
+  const sizing = new ResizeObserver((changes) => {
+    for (const { target } of changes) sizes.push([target.offsetWidth, target.offsetHeight]);
+  });
+  const observe = () => document.querySelectorAll('.bubble').forEach((words) => sizing.observe(words));
+  new MutationObserver(observe).observe(document.body, { subtree: true, childList: true });
+})()`;
+
+const rounds = 3;
+/** One frame of a screen with sixty. */
+const tolerableMs = 17;
+
+test('in every frame there is one whole pet, and its words are there as a whole or not at all', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { width } = pet.screen;
+  await window.evaluate(simplify);
+
+  const spoken = () => window.evaluate<string>(`document.querySelector('.bubble-text')?.textContent ?? ''`);
+  const tap = async () => {
+    const before = await spoken();
+    await window.click({ css: '.pet-drag' });
+    await until('the pet to answer', async () => ![before, ''].includes(await spoken()));
+    await sleep(600);
+  };
+  const drag = async (x: number, y: number) => {
+    await reachFor(pet, window);
+    await pet.hand.press();
+    await pet.hand.move({ x, y }, 300);
+    await pet.hand.release();
+    await untilAtRest(window);
+    await sleep(600);
+  };
+
+  const faults: unknown[] = [];
+  const watch = async (doing: string, action: () => Promise<unknown>) => {
+    const frames = await film(
+      pet.screen,
+      (picture) => ({ body: boxOf(picture, colours.pet), words: boxOf(picture, colours.words) }),
+      action,
+    );
+    const sizes = await window.evaluate<[number, number][]>('sizes');
+    for (const { seen, ms } of frames) {
+      const { body, words } = seen;
+      // At an edge a part of it is behind the end of the screen.
+      const isOne = body?.height === side - head && (body.width === side || body.x + body.width === width);
+      // Between two pixels a side has another colour.
+      const areWhole = sizes.some(([x, y]) => words && Math.abs(words.width - x) < 3 && Math.abs(words.height - y) < 3);
+      if (ms > tolerableMs && !(isOne && (areWhole || !words))) faults.push({ doing, ms, body, words });
+    }
+  };
+
+  for (let round = 0; round < rounds; round++) {
+    await watch('tap', tap);
+    await watch('drag', () => drag(300 + 90 * (round % 5), 400 + 60 * (round % 4)));
+    await watch('tap again', tap);
+    await watch('dock', () => drag(width - 83, 450));
+    await watch('come off the edge', () => drag(700, 400));
+  }
+  expect(faults).toEqual([]);
+});
