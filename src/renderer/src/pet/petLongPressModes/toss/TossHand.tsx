@@ -16,7 +16,10 @@ export function TossHand({ layer, visible, releasing }: TossHandProps) {
       data-visible={visible}
       data-releasing={releasing}
     >
-      <path className="pet-toss-sleeve" d="M-17 -28 L-14 -46 Q0 -50 14 -46 L17 -28 Q0 -22 -17 -28 Z" />
+      <path
+        className="pet-toss-cuff"
+        d="M-16 -27 C-23 -29 -23 -41 -15 -42 Q0 -46 15 -42 C23 -41 23 -29 16 -27 Q0 -22 -16 -27 Z"
+      />
       <path
         className="pet-toss-palm"
         d="M-15 -30 C-24 -26 -23 -14 -21 -6 V4 a6.5 6.5 0 0 0 13 0 V8 a6.5 6.5 0 0 0 13 0 V3 a6.5 6.5 0 0 0 13 0 V-10 C20 -20 19 -28 13 -30 Q0 -26 -15 -30 Z"
