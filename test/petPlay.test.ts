@@ -134,3 +134,25 @@ test('a pet that was hidden under the pointer sees later that nobody is there', 
   await reachFor(pet, window);
   await behaves('hovered');
 });
+
+test('a pet that was hidden in the hand feels every tap when it is back, on its mouth too', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  await reachFor(pet, window);
+  await pet.hand.press('middle');
+  await until('the pet to be lifted', async () => (await stateOf(window)).petLifted === 'true');
+  await pet.chooseInTray('Show / Hide Pet');
+  await until('the pet to hide', async () => !(await window.report()).visible);
+  await pet.hand.release('middle');
+  await pet.chooseInTray('Show / Hide Pet');
+  await untilAtRest(window);
+  const spoken = () => window.evaluate<string>(`document.querySelector('.bubble-text')?.textContent ?? ''`);
+  for (const part of ['.pet-drag', '.pet-mouth']) {
+    const before = await spoken();
+    await reachFor(pet, window);
+    const { x, y, width, height } = await window.see({ css: part });
+    await pet.hand.move({ x: x + width / 2, y: y + height / 2 });
+    await pet.hand.click();
+    await until('the pet to answer', async () => ![before, ''].includes(await spoken()), { patience: 5000 });
+  }
+});

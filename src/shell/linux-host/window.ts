@@ -1,4 +1,4 @@
-import type Gdk from 'gi://Gdk?version=3.0';
+import Gdk from 'gi://Gdk?version=3.0';
 import GdkX11 from 'gi://GdkX11?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
@@ -220,6 +220,9 @@ export class HostWindow {
       if (!contains(this.#state.bounds, readCursor())) this.page.tell({ pointer: null });
     }
     if (visible === false) {
+      // Of a button that is released later WebKit never hears, and takes no press after that for a click.
+      if (readCursor().buttons)
+        this.page.view.emit('button-release-event', Gdk.Event.new(Gdk.EventType.BUTTON_RELEASE));
       window.hide();
       this.#resizing?.to(this.#state.bounds);
     }

@@ -100,6 +100,8 @@ declare module 'gi://Gdk?version=3.0' {
       get_keyval(): [known: boolean, key: number];
       copy(): Event;
     }
+    const EventType: { BUTTON_RELEASE: number };
+    const Event: { new: (type: number) => Event };
     const WMFunction: Record<'RESIZE' | 'MOVE' | 'MINIMIZE' | 'MAXIMIZE' | 'CLOSE', number>;
     function set_allowed_backends(names: string): void;
     const EventMask: { PROPERTY_CHANGE_MASK: number };
