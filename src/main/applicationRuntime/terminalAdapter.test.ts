@@ -141,15 +141,17 @@ const prompt = `PROMPT_COMMAND='echo "left $? \${PIPESTATUS[*]}"'`;
 const wrapping = `theirs=$PROMPT_COMMAND; wrap() { eval "$theirs"; }; PROMPT_COMMAND=wrap; ${trap}`;
 const left = `PROMPT_COMMAND='echo "left $?"'`;
 
-test.each<[guest: string, startup: string, first: string, old?: { tells: number }]>([
+test.each<[guest: string, startup: string, first: string, tells?: number]>([
   ['a trap for DEBUG', `PS0='begins '; ${prompt}; ${trap}`, 'PROMPT_COMMAND="echo mine"'],
   ['one that follows into subshells', `set -ET; trap 'echo "error $?"' ERR; ${prompt}; ${trap}`, ':'],
   ['one that comes later, and wraps the prompt', prompt, wrapping],
   ['a prompt that child shells inherit', `export ${left}; ${trap}`, ':'],
-  ['a prompt, in an old bash', left, ':', { tells: 6 }],
-  ['a trap, in an old bash', `${left}; ${trap}`, ':', { tells: 0 }],
-  ['a wrapped prompt, in an old bash', 'PROMPT_COMMAND=', wrapping, { tells: 1 }],
-])('in bash the hook is not noticed by %s', async (_, startup, first, old) => {
+  ['a start-up file that is read again', `PS0='begins '; export ${left}`, '. ./.bashrc'],
+  ['a trap for CHLD', `trap 'echo child' CHLD; ${left}`, ':', 0],
+  ['a prompt, in an old bash', left, ':'],
+  ['a trap, in an old bash', `${left}; ${trap}`, ':', 0],
+  ['a wrapped prompt, in an old bash', 'PROMPT_COMMAND=', wrapping, 1],
+])('in bash the hook is not noticed by %s', async (guest, startup, first, tells = 6) => {
   write('.bashrc', `PS1='$ '; ${startup}`);
   // Whoever evaluates the prompt in a function shows it there.
   const tracing = first === wrapping ? ':' : 'set -x';
@@ -158,11 +160,12 @@ test.each<[guest: string, startup: string, first: string, old?: { tells: number 
   const say = async () => (await type('bash', ...lines)).replace(/^.*?\$ /s, '');
   const alone = await say();
   await adapterFor('bash').invoke('install');
-  if (old) changeHook('bash', (script) => script.replace(/^(_vantrel_pal_version=).*/m, '$1302'));
+  if (guest.endsWith('old bash'))
+    changeHook('bash', (script) => script.replace(/^(_vantrel_pal_version=).*/m, '$1302'));
   expect(await say()).toBe(alone);
   const ends = () => eventsOf().flatMap(({ type }) => (type.startsWith('command') ? type.split('.')[1] : []));
-  const told = ['succeeded', 'succeeded', 'succeeded', 'succeeded', 'failed', 'succeeded'].slice(0, old?.tells);
-  const expected = [...told.flatMap((end) => ['started', end]), ...(told.length === 6 ? ['started'] : [])];
+  const told = ['succeeded', 'succeeded', 'succeeded', 'succeeded', 'failed', 'succeeded'].slice(0, tells);
+  const expected = [...told.flatMap((end) => ['started', end]), ...(tells === 6 ? ['started'] : [])];
   await vi.waitFor(() => expect(ends()).toEqual(expected), 5000);
 });
 

@@ -51,9 +51,9 @@ export const panelNotices = {
       boundary:
         'zsh 和 fish 的公开钩子会收到命令文本，但 Hook 从不引用它；在 bash 里，Hook 只借助提示符得知命令何时开始、何时结束。它只发送提示符就绪、命令开始、退出分类和不透明标识。退出码 0 为成功，128 到 159 为被信号取消，其他非零为失败。',
       bashBoundary:
-        'bash 4.4 及以上版本里，Hook 不使用 trap，可与你自己的 DEBUG trap 和终端工具并存。更早的版本（例如 macOS 自带的 bash 3.2）只能靠 DEBUG trap 得知命令开始；如果那里已有别的 trap，Hook 就不动它，也不报告命令。',
+        'bash 4.4 及以上版本里，Hook 不使用 trap，可与你自己的 DEBUG trap 和终端工具并存；只有设了 CHLD trap 的 shell，它不去打扰。更早的版本（例如 macOS 自带的 bash 3.2）只能靠 DEBUG trap 得知命令开始；如果那里已有别的 trap，Hook 就不动它，也不报告命令。',
       unsupported:
-        '你的 shell 启动文件（或它所在的文件夹）是符号链接，Vantrel Pal 不会透过链接改动文件。请把链接换成一个普通文件，在里面读取原来的配置，例如写上“. ~/dotfiles/zshrc”；然后刷新状态，再安装。',
+        '你的 shell 启动文件（或它所在的文件夹）是符号链接，Vantrel Pal 不会透过链接改动文件。请把链接换成一个普通文件，在里面读取原来的配置，例如写上“source ~/dotfiles/zshrc”；然后刷新状态，再安装。',
       uninstallDetail: '卸载只移除那一段受管区块、Hook 和安装标识；其他 shell 配置、命令历史和终端设置都会保留。',
     },
     en: {
@@ -64,9 +64,9 @@ export const panelNotices = {
       boundary:
         'The public hooks of zsh and fish receive the command text, but the Hook never refers to it. In bash it learns from the prompts alone when a command begins and ends. It sends only prompt, start, exit classification and opaque identifiers. Exit status 0 is success, 128 to 159 is cancellation by a signal, and any other is failure.',
       bashBoundary:
-        'In bash 4.4 and newer the Hook needs no trap and works beside your own DEBUG trap and terminal tools. Older versions, such as the 3.2 that comes with macOS, tell only a DEBUG trap when a command begins. If there already is one, the Hook leaves it alone and reports no commands.',
+        'In bash 4.4 and newer the Hook needs no trap and works beside your own DEBUG trap and terminal tools. Only a shell with a trap for CHLD is left alone. Older versions, such as the 3.2 that comes with macOS, tell only a DEBUG trap when a command begins. If there already is one, the Hook leaves it alone and reports no commands.',
       unsupported:
-        'The start-up file of your shell, or its folder, is a symbolic link, and Vantrel Pal changes nothing through a link. Put a plain file in its place that reads the linked one, for example with “. ~/dotfiles/zshrc”. Then refresh the status and install.',
+        'The start-up file of your shell, or its folder, is a symbolic link, and Vantrel Pal changes nothing through a link. Put a plain file in its place that reads the linked one, for example with “source ~/dotfiles/zshrc”. Then refresh the status and install.',
       uninstallDetail:
         'Uninstalling removes only the exact managed block, the Hook and the installation id. Other shell configuration, command history and terminal settings remain.',
     },
