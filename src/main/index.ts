@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { isBrowserNativeHostLaunch } from './applicationRuntime/browser/identity.ts';
+import { userEnvironment } from './base/userEnvironment.ts';
 
 if (isBrowserNativeHostLaunch(process.argv)) {
   // A browser started us and reads what we print. It gets neither a pet nor a word.
@@ -22,7 +23,10 @@ const appPath = join(import.meta.dirname, '../..');
 // The desktop needs a while to come up. The rest of the program is read meanwhile.
 const desktop = process.versions.electron
   ? await (await import('../shell/electron/index.ts')).createElectronDesktop({ appPath })
-  : (await import('../shell/linux/index.ts')).createLinuxDesktop({ appPath });
+  : (await import('../shell/linux/index.ts')).createLinuxDesktop({
+      appPath,
+      environment: userEnvironment(process.env),
+    });
 const { launch } = await import('./startup/launch.ts');
 // Electron is ready only when this script has been read to its end, so it must not wait for that.
 void launch(desktop, process.env, process);

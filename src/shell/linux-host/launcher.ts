@@ -18,15 +18,21 @@ const backend = 'GDK_BACKEND';
 const wantedBackend = GLib.getenv(backend);
 GLib.unsetenv(backend);
 
+/** It may live longer than the pet, and would die of a word to a pipe that nobody reads. */
+const spawnFlags =
+  GLib.SpawnFlags.SEARCH_PATH | GLib.SpawnFlags.STDOUT_TO_DEV_NULL | GLib.SpawnFlags.STDERR_TO_DEV_NULL;
+
 /** Hands a link to the program that the user has chosen for it. Fails when there is none. */
 export function openAddress(address: string): Promise<void> {
+  const target = Gio.File.new_for_uri(address);
   return new Promise((resolve, reject) => {
-    const context = Gdk.Display.get_default()!.get_app_launch_context();
-    context.unsetenv(withoutCard);
-    if (wantedBackend !== null) context.setenv(backend, wantedBackend);
-    Gio.AppInfo.launch_default_for_uri_async(address, context, null, (_, result) => {
+    target.query_default_handler_async(GLib.PRIORITY_DEFAULT, null, (_, result) => {
       try {
-        Gio.AppInfo.launch_default_for_uri_finish(result);
+        const program = target.query_default_handler_finish(result);
+        const context = Gdk.Display.get_default()!.get_app_launch_context();
+        context.unsetenv(withoutCard);
+        if (wantedBackend !== null) context.setenv(backend, wantedBackend);
+        program.launch_uris_as_manager([address], context, spawnFlags, null, null);
         resolve();
       } catch (error) {
         reject(error);

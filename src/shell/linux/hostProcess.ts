@@ -14,6 +14,8 @@ export interface HostProcessOptions {
   programFolder: string;
   /** The folder of the built pages. */
   pages: string;
+  /** Also of the programs that the host opens for the user. */
+  environment: NodeJS.ProcessEnv;
   calls: MainCalls;
   /** A new host has taken the place of a dead one and knows nothing yet. */
   restarted(): void;
@@ -42,10 +44,11 @@ export class HostProcess {
   }
 
   #start(): [ChildProcess, Wire<HostCalls, MainCalls>] {
-    const { programFolder, pages, calls } = this.#options;
+    const { programFolder, pages, environment, calls } = this.#options;
     const child = spawn('gjs', ['-m', `${programFolder}/index.js`, programFolder, pages], {
       // A group of its own: Ctrl+C must reach main alone, which then ends in order. The closed pipe ends the host.
       detached: true,
+      env: environment,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
     });
     const pipe = child.stdio[3] as Socket;

@@ -22,14 +22,18 @@ export interface LinuxDesktopOptions {
   appPath: string;
   /** The folder of the built pages; `out/renderer` unless told otherwise. */
   pages?: string;
+  /** What the user's own programs have, which is also that of whatever is opened for the user. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 /** Starts the desktop host. Call it before anything else: it needs its time to come up. */
-export function createLinuxDesktop({ appPath, pages = join(appPath, 'out/renderer') }: LinuxDesktopOptions): Desktop {
+export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
+  const { appPath, pages = join(appPath, 'out/renderer'), environment = process.env } = options;
   const ready = Promise.withResolvers<void>();
   const host = new HostProcess({
     programFolder: join(appPath, 'out/host'),
     pages,
+    environment,
     calls: {
       ready(displays) {
         screen.update(displays);

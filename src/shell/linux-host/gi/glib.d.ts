@@ -3,6 +3,7 @@
 declare module 'gi://GLib?version=2.0' {
   namespace GLib {
     const PRIORITY_DEFAULT: number;
+    const SpawnFlags: Record<'SEARCH_PATH' | 'STDOUT_TO_DEV_NULL' | 'STDERR_TO_DEV_NULL', number>;
     const SOURCE_REMOVE: false;
     const SOURCE_CONTINUE: true;
     // biome-ignore lint/suspicious/noShadowRestrictedNames: its name in GLib
@@ -143,15 +144,9 @@ declare module 'gi://Gio?version=2.0' {
     }
     const Subprocess: { new: (command: string[], flags: number) => Subprocess };
     const SubprocessFlags: { STDERR_SILENCE: number };
-    const AppInfo: {
-      launch_default_for_uri_async(
-        uri: string,
-        context: object,
-        cancellable: null,
-        done: (source: unknown, result: AsyncResult) => void,
-      ): void;
-      launch_default_for_uri_finish(result: AsyncResult): boolean;
-    };
+    interface DesktopAppInfo {
+      launch_uris_as_manager(uris: string[], context: object, flags: number, setUp: null, started: null): boolean;
+    }
     const MemoryInputStream: { new_from_bytes(bytes: GLib.Bytes): InputStream };
     interface File {
       read(cancellable: null): InputStream;
@@ -159,8 +154,14 @@ declare module 'gi://Gio?version=2.0' {
       resolve_relative_path(path: string): File;
       has_prefix(folder: File): boolean;
       get_basename(): string;
+      query_default_handler_async(
+        priority: number,
+        cancellable: null,
+        done: (source: unknown, result: AsyncResult) => void,
+      ): void;
+      query_default_handler_finish(result: AsyncResult): DesktopAppInfo;
     }
-    const File: { new_for_path(path: string): File };
+    const File: { new_for_path(path: string): File; new_for_uri(uri: string): File };
     const FileQueryInfoFlags: { NONE: number };
     function io_error_quark(): number;
     const IOErrorEnum: { NOT_FOUND: number };
