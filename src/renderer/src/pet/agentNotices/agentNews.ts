@@ -6,7 +6,7 @@ import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { PetAction } from '../../../../shared/values.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 import type { BubblePresentation } from '../bubbles/bubbleKinds.tsx';
-import { type AgentNoticeEvent, diffAgentRuntimeOverview } from './agentNotices.ts';
+import { type AgentNoticeEvent, activityChanges, diffAgentRuntimeOverview } from './agentNotices.ts';
 
 const activityReactions = {
   running: 'agent-running',
@@ -39,6 +39,8 @@ interface AgentNewsSurroundings {
   react(event: { kind: ReactionKind; key: string }): void;
   show(presentation: BubblePresentation): void;
   note(events: readonly AgentNoticeEvent[]): void;
+  /** What was to be told of these sources may not hold any more. */
+  renew(changes: ReadonlyMap<string, AgentActivity>): void;
 }
 
 /** Hears what the user's agents and applications are doing, and lets the pet take part in it. */
@@ -71,6 +73,7 @@ export class AgentNews {
   hearAgents(overview: AgentRuntimeOverview): void {
     const before = this.#overview;
     this.#overview = overview;
+    this.#around.renew(activityChanges(before, overview));
     if (this.#around.isFree()) this.#around.note(diffAgentRuntimeOverview(before, overview));
     this.#answerPetAction(overview);
     this.#reactTo(overview);

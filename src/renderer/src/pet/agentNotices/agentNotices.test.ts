@@ -51,6 +51,7 @@ function workingPet() {
     react: ({ kind }) => reactions.push(kind),
     show: bubbles.show,
     note: (noted) => notices.add(noted),
+    renew: (changes) => notices.renew(changes),
   });
   news.hearAgents(overview(signal('blocked', 'old')));
   reactions.length = 0;
@@ -91,6 +92,25 @@ test('what agents report in a row is told together, the most urgent first', () =
   clock.advance(60_400);
   expect(next()).toBe(null);
   expect([1, 26, 27, 52, 53, 702, 703].map(ordinalLabel)).toEqual(['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA']);
+});
+
+test('what waits to be told is forgotten once its session has gone on', () => {
+  const { news, next, clock, bubbles, notices } = workingPet();
+  news.hearAgents(overview(signal('needs_input', 'one')));
+  news.hearAgents(overview(signal('needs_input', 'two')));
+  // Something else is being said.
+  clock.advance(400);
+  bubbles.show({ sourceKey: 'tap:1', kind: 'tap', about: null });
+  expect(notices.state).toHaveLength(1);
+  news.hearAgents(overview(signal('running', 'one')));
+  expect(next()).toEqual(['Needs you', null, 'ChatGPT App Session A']);
+  news.hearAgents(overview(signal('blocked', 'one')));
+  news.hearAgents(overview(signal('running', 'one')));
+  expect(next()).toBe(null);
+  // What is done stays done when the session ends.
+  news.hearAgents(overview(signal('ready', 'one')));
+  news.hearAgents(overview(signal('idle', 'one')));
+  expect(next()).toEqual(['Done', null, 'ChatGPT App Session B']);
 });
 
 test('the pet takes part once in whatever happens, also around a preview', () => {

@@ -72,6 +72,25 @@ export function diffAgentRuntimeOverview(
   return events;
 }
 
+/** What each source does now that has done anything new since the last overview. */
+export function activityChanges(
+  before: AgentRuntimeOverview | null,
+  now: AgentRuntimeOverview,
+): ReadonlyMap<string, AgentActivity> {
+  const changes = new Map<string, AgentActivity>();
+  if (!before) return changes;
+  const { activitySignal: signal } = now;
+  if (signal && signal.eventId !== before.activitySignal?.eventId) {
+    changes.set(noticeSourceIdentity({ ...signal, runtime: signal.source.runtime }), signal.activity);
+  }
+  for (const runtime of agentRuntimeIds) {
+    const { activity } = now.runtimes[runtime];
+    if (activity === before.runtimes[runtime]?.activity) continue;
+    changes.set(noticeSourceIdentity({ runtime, source: null, session: null }), activity);
+  }
+  return changes;
+}
+
 /** One notice for each kind of news, the most urgent first. */
 export function groupAgentRuntimeNotices(events: readonly AgentNoticeEvent[], now: number): AgentRuntimeNotice[] {
   // Of several reports about the same source the last counts, in the place of the first.
@@ -92,7 +111,7 @@ export function groupAgentRuntimeNotices(events: readonly AgentNoticeEvent[], no
   });
 }
 
-function noticeSourceIdentity({ runtime, source, session }: AgentNoticeSource): string {
+export function noticeSourceIdentity({ runtime, source, session }: AgentNoticeSource): string {
   if (!source) return `runtime:${runtime}`;
   return session ? `${runtime}:${source.instanceId}:${session.sessionId}` : `${runtime}:${source.instanceId}`;
 }

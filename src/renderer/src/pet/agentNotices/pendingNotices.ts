@@ -1,7 +1,14 @@
+import type { AgentActivity } from '../../../../shared/agentRuntime.ts';
 import type { Clock } from '../../../../shared/clock.ts';
 import type { Off } from '../../../../shared/emitter.ts';
 import { Live } from '../../kit/live.ts';
-import { type AgentNoticeEvent, type AgentRuntimeNotice, groupAgentRuntimeNotices } from './agentNotices.ts';
+import {
+  type AgentNoticeEvent,
+  type AgentNoticeSource,
+  type AgentRuntimeNotice,
+  groupAgentRuntimeNotices,
+  noticeSourceIdentity,
+} from './agentNotices.ts';
 
 /** Agents often report in a row; together that is one notice. */
 const agentNoticeBatchMs = 400;
@@ -36,6 +43,22 @@ export class PendingNotices extends Live<readonly AgentRuntimeNotice[]> {
       this.#batch = [];
       this.#keep([...this.state, ...groups].slice(-maxAgentNotices));
     });
+  }
+
+  /** Forgets what waits to be told and does not hold any more. What is done stays done when its session ends. */
+  renew(changes: ReadonlyMap<string, AgentActivity>): void {
+    const isStillTrue = (source: AgentNoticeSource, told: AgentActivity) => {
+      const activity = changes.get(noticeSourceIdentity(source));
+      return activity === undefined || (activity === 'idle' && told === 'ready');
+    };
+    this.#batch = this.#batch.filter((event) => isStillTrue(event, event.activity));
+    const notices = this.state.map((notice) => {
+      const sources = notice.sources.filter((source) => isStillTrue(source, notice.activity));
+      return sources.length < notice.sources.length ? { ...notice, sources } : notice;
+    });
+    if (notices.some((notice, index) => notice !== this.state[index])) {
+      this.#keep(notices.filter(({ sources }) => sources.length > 0));
+    }
   }
 
   remove(id: string): void {

@@ -69,6 +69,7 @@ export function useVoice(place: PetPlace) {
       react: reactions.offer,
       show: bubbles.show,
       note: (events) => notices.add(events),
+      renew: (changes) => notices.renew(changes),
     });
     return news.start();
   }, [place, bubbles, notices, reactions]);
