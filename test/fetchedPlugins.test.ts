@@ -46,11 +46,12 @@ afterAll(() => {
 
 const archive = 'Desktop Archive';
 
-/** Each running plugin has one, which works in the folder of its package. */
+/** Each running plugin has one, which works in the folder of its package. So does what shuts it in. */
 const processesOf = ({ screen }: Pet): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {
-      return readlinkSync(`/proc/${entry}/cwd`).startsWith(join(screen.userData, 'plugin-distribution'));
+      const [folder, program] = ['cwd', 'exe'].map((link) => readlinkSync(`/proc/${entry}/${link}`));
+      return folder?.startsWith(join(screen.userData, 'plugin-distribution')) && !program?.endsWith('/bwrap');
     } catch {
       return false;
     }

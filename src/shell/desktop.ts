@@ -76,8 +76,8 @@ export interface App extends Emits<AppEvents> {
   /** The folder of the application: `resources`, `out` and, unpackaged, `src` lie in it. */
   getAppPath(): string;
   requestSingleInstanceLock(): boolean;
-  /** Whether the pages are locked in: some systems forbid it. */
-  hasSandbox(): Promise<boolean>;
+  /** Whether pages, and on Linux the processes of plugins too, are locked in: some systems forbid it. */
+  hasSandbox(): boolean;
   getLoginItemSettings(): { openAtLogin: boolean };
   setLoginItemSettings(settings: { openAtLogin: boolean }): void;
   quit(): void;
@@ -397,11 +397,11 @@ export interface UtilityProcess extends Emits<UtilityProcessEvents> {
 }
 
 export interface UtilityProcesses {
-  /** A Node child with exactly this environment and ignored standard streams. */
+  /** A Node child with exactly this environment and ignored standard streams, which works in the folder that it may read. */
   fork(
     script: string,
     args: string[],
-    options: { serviceName: string; cwd?: string; env: Record<string, string>; execArgv?: string[] },
+    options: { serviceName: string; cwd: string; env: Record<string, string>; execArgv?: string[] },
   ): UtilityProcess;
 }
 

@@ -1,4 +1,4 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { Emitter } from '../shared/emitter.ts';
 import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
 
@@ -8,17 +8,23 @@ process.on('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
+/** What starts a program so that it sees no other files than these. */
+export type Wall = (program: string[], files: string[]) => string[];
+
 type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
 
 class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
   readonly #child: ChildProcess;
 
-  constructor(script: string, args: string[], { serviceName, cwd, env, execArgv = [] }: ForkOptions) {
+  constructor(script: string, args: string[], options: ForkOptions, wall: Wall = (program) => program) {
     super();
-    this.#child = fork(script, args, {
+    const { serviceName, cwd, env, execArgv = [] } = options;
+    const { execPath } = process;
+    const program = [execPath, `--title=${serviceName}`, ...execArgv, script, ...args];
+    const [command = '', ...rest] = wall(program, [execPath, script, cwd]);
+    this.#child = spawn(command, rest, {
       cwd,
       env,
-      execArgv: [`--title=${serviceName}`, ...execArgv],
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       serialization: 'advanced',
     });
@@ -48,6 +54,8 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
 }
 
 /** Node programs beside the application. They need no screen, so that every desktop without such a facility can use them. */
-export const serviceProcesses: UtilityProcesses = {
-  fork: (script, args, options) => new ServiceProcess(script, args, options),
-};
+export const serviceProcessesBehind = (getWall: () => Wall | undefined): UtilityProcesses => ({
+  fork: (script, args, options) => new ServiceProcess(script, args, options, getWall()),
+});
+
+export const serviceProcesses = serviceProcessesBehind(() => undefined);

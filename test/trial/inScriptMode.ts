@@ -17,6 +17,7 @@ const [program = '', script = ''] = process.argv;
 const folder = dirname(script);
 const child = serviceProcesses.fork(join(folder, 'shutIn.mjs'), [program], {
   serviceName: 'trial',
+  cwd: folder,
   env: scriptMode,
   execArgv: ['--permission', `--allow-fs-read=${folder}`, `--allow-fs-read=${join(folder, '*')}`],
 });

@@ -125,7 +125,7 @@ test('the folder of an earlier version is closed to others, and a missing sandbo
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
   await start({ hasSandbox: false }).started;
   expect(statSync(userData).mode & 0o777).toBe(0o700);
-  expect(logged('info')).toContainEqual(expect.objectContaining({ event: 'pages.withoutSandbox' }));
+  expect(logged('info')).toContainEqual(expect.objectContaining({ event: 'app.withoutSandbox' }));
   complaints.mockRestore();
 });
 

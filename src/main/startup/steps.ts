@@ -76,10 +76,10 @@ const closeUserData: StartStep<Application> = ({ desktop, run }) => {
   if (!run.environment.VANTREL_USER_DATA_DIR) systemDisk.setMode(desktop.app.getPath('userData'), 0o700);
 };
 
-const tellOfMissingSandbox: StartStep<Application> = async ({ desktop, log }) => {
-  if (await desktop.app.hasSandbox()) return;
-  console.error('This system does not let the pages run in a sandbox.');
-  log.logInfo('pages.withoutSandbox');
+const tellOfMissingSandbox: StartStep<Application> = ({ desktop, log }) => {
+  if (desktop.app.hasSandbox()) return;
+  console.error('This system does not let pages and plugins run in a sandbox.');
+  log.logInfo('app.withoutSandbox');
 };
 
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();

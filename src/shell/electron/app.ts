@@ -37,7 +37,7 @@ export function electronApp(appPath: string, ready: Promise<void>): App {
     },
     getAppPath: () => appPath,
     requestSingleInstanceLock: () => app.requestSingleInstanceLock(),
-    hasSandbox: async () => true,
+    hasSandbox: () => true,
     getLoginItemSettings: () => app.getLoginItemSettings(loginItem(appPath)),
     setLoginItemSettings(settings) {
       // macOS takes no arguments and would start an Electron without a pet.

@@ -40,7 +40,6 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
       const { x, y } = readCursor();
       return { x, y };
     },
-    hasSandbox: canLockIn,
     addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),
 
     createWindow: (id, options, state) => windows.create(id, options, state),
@@ -100,8 +99,9 @@ const notifications = new Notifications({
   failed: (notification, message) => main.tell('notificationFailed', notification, message),
 });
 
-main.tell('ready', readDisplays());
-const web = new Web({ programFolder, pages });
+const isLockedIn = canLockIn();
+main.tell('ready', readDisplays(), isLockedIn);
+const web = new Web({ programFolder, pages, isLockedIn });
 const windows = new HostWindows(web, main);
 pipe.read(
   (line) => main.receive(line),

@@ -63,7 +63,6 @@ export interface NotificationOptions {
 
 export interface HostCalls {
   cursor(): Point;
-  hasSandbox(): boolean;
   addScheme(scheme: string, privileges: SchemePrivileges): void;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;
@@ -102,7 +101,7 @@ export interface HostCalls {
 }
 
 export interface MainCalls {
-  ready(displays: Displays): void;
+  ready(displays: Displays, hasSandbox: boolean): void;
   displaysChanged(displays: Displays): void;
   serve(request: SchemeRequest): Promise<SchemeReply>;
 

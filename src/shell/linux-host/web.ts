@@ -5,7 +5,6 @@ import { emptyPage, pageScheme } from '../pageAddresses.ts';
 import { withoutCard } from './launcher.ts';
 import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';
-import { canLockIn } from './sandbox.ts';
 import { answer, refuse } from './schemeAnswers.ts';
 import { servePages } from './servePages.ts';
 
@@ -36,9 +35,10 @@ export class Web {
   #clear: WebKit2.WebView | undefined;
 
   /** `programFolder` holds this program and the scripts that run inside of pages. */
-  constructor({ programFolder, pages }: { programFolder: string; pages: string }) {
+  constructor(given: { programFolder: string; pages: string; isLockedIn: boolean }) {
+    const { programFolder, pages, isLockedIn } = given;
     this.#programFolder = programFolder;
-    this.#context.set_sandbox_enabled(canLockIn());
+    this.#context.set_sandbox_enabled(isLockedIn);
     this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));
     this.#spare = this.#createSheet();

@@ -12,7 +12,7 @@ export interface LinuxAppOptions {
   /** The folder with package.json. */
   appPath: string;
   ready: Promise<void>;
-  hasSandbox(): Promise<boolean>;
+  hasSandbox(): boolean;
 }
 
 /** When the program on the disk was built. */
@@ -96,7 +96,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     return !this.#isQuitting;
   }
 
-  hasSandbox(): Promise<boolean> {
+  hasSandbox(): boolean {
     return this.#options.hasSandbox();
   }
 

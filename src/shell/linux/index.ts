@@ -5,8 +5,9 @@ import { DisplayList } from '../displayList.ts';
 import { withDriver } from '../driver.ts';
 import { NoUpdates } from '../noUpdates.ts';
 import { PageMessages } from '../pageMessages.ts';
-import { serviceProcesses } from '../serviceProcesses.ts';
+import { serviceProcessesBehind } from '../serviceProcesses.ts';
 import { LinuxApp } from './app.ts';
+import { bubblewrap } from './bubblewrap.ts';
 import { LinuxDialog } from './dialog.ts';
 import { LinuxGlobalShortcut } from './globalShortcut.ts';
 import { HostProcess } from './hostProcess.ts';
@@ -30,12 +31,14 @@ export interface LinuxDesktopOptions {
 export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
   const { appPath, pages = join(appPath, 'out/renderer'), environment = process.env } = options;
   const ready = Promise.withResolvers<void>();
+  let hasSandbox = false;
   const host = new HostProcess({
     programFolder: join(appPath, 'out/host'),
     pages,
     environment,
     calls: {
-      ready(displays) {
+      ready(displays, isSandboxAllowed) {
+        hasSandbox = isSandboxAllowed;
         screen.update(displays);
         ready.resolve();
         void safeStorage.isOpen();
@@ -78,7 +81,7 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
     },
   });
 
-  const app = new LinuxApp({ appPath, ready: ready.promise, hasSandbox: () => host.ask('hasSandbox') });
+  const app = new LinuxApp({ appPath, ready: ready.promise, hasSandbox: () => hasSandbox });
   const screen = new DisplayList(() => host.ask('cursor'));
   const protocol = new LinuxProtocol(host);
   const messages = new PageMessages();
@@ -109,7 +112,7 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
     powerMonitor,
     globalShortcut,
     notifications,
-    utilityProcess: serviceProcesses,
+    utilityProcess: serviceProcessesBehind(() => (hasSandbox ? bubblewrap : undefined)),
     autoUpdater: new NoUpdates(app.getVersion()),
   };
   const driven = withDriver(desktop, {

@@ -86,7 +86,7 @@ export class MemoryApp extends Emitter<AppEvents> implements App {
     return !this.circumstances.lockTaken;
   }
 
-  async hasSandbox(): Promise<boolean> {
+  hasSandbox(): boolean {
     return this.circumstances.hasSandbox;
   }
 

@@ -1,75 +1,36 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readdirSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { build } from 'esbuild';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
-import type { UtilityProcess } from '../../../shell/desktop.ts';
-import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
-import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
-import { PluginCapabilityError } from '../base/pluginError.ts';
 import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
-import { type ExamplePackage, examplePackage, exampleUi, pluginId } from './examplePackage.fixture.ts';
-import { ExternalPluginHost, type ExternalPluginHostFailure } from './externalHost.ts';
-import { capabilityMethods } from './hostProtocol.ts';
-import { ExternalPluginProcessSpawner } from './processSpawner.ts';
+import { examplePackage, exampleUi, pluginId } from './examplePackage.fixture.ts';
+import { runPlugins, surroundings } from './runningPlugin.fixture.ts';
 
-const folder = temporaryFolder({ until: afterAll });
-const hostEntryPath = join(folder, 'host.mjs');
-beforeAll(() => build({ ...pluginProgram, outfile: hostEntryPath }));
+const { folder, hostEntryPath, hostOf } = runPlugins(pluginProgram);
 
-const hosts: ExternalPluginHost[] = [];
-afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
-
-/** A plugin with the application around it: `told` is what it asked for. */
-function hostOf(main: string | Uint8Array, options: Omit<ExamplePackage, 'main'> & { timeoutMs?: number } = {}) {
-  const told: unknown[][] = [];
-  const failures: ExternalPluginHostFailure[] = [];
-  let started: UtilityProcess | undefined;
-  const answer =
-    (method: string) =>
-    async (...given: unknown[]) => {
-      told.push([method, ...given]);
-      if (method === 'launchProcess') throw new PluginCapabilityError('PERMISSION_DENIED', pluginId, 'No');
-      if (method === 'readGrantedFile') return Uint8Array.of(1, 2, 255);
-      if (method === 'request') return { status: 200, body: Uint8Array.of(7), finalUrl: 'https://example.com/' };
-      return method.startsWith('invoke') ? { said: given[0] } : undefined;
-    };
-  const scope = Object.fromEntries(capabilityMethods.map((method) => [method, answer(method)]));
-  const host = new ExternalPluginHost({
-    installed: examplePackage(folder, { ...options, main }),
-    hostEntryPath,
-    processSpawner: {
-      spawn(given) {
-        started = new ExternalPluginProcessSpawner(serviceProcesses).spawn(given);
-        return started;
-      },
-    },
-    capabilityBroker: { scope: () => scope as never },
-    onFailure: (failure) => failures.push(failure),
-    timeoutMs: options.timeoutMs ?? 10_000,
-  });
-  hosts.push(host);
-  return { host, told, failures, isGone: () => started?.pid === undefined };
-}
-
-test('a packed feature runs from its start to its end, and its process with it', async () => {
-  const { host, told, failures } = hostOf(generateReviewedEntryModule(pluginId));
-  const active = await host.start();
-  expect(active).toMatchObject({
-    state: 'active',
-    errorCode: null,
-    hooks: expect.arrayContaining(['register', 'dispose']),
-  });
-  process.kill(active.pid!, 0);
-  expect(await host.pause()).toMatchObject({ state: 'paused' });
-  await host.resume();
-  expect(await host.stop()).toMatchObject({ state: 'stopped', pid: null, hooks: [] });
-  expect(() => process.kill(active.pid!, 0)).toThrow('ESRCH');
-  const switched = (operation: string) => ['invokeRestScreen', { target: 'rest-screen.runtime', operation }];
-  expect(told).toEqual(['activate', 'deactivate', 'activate', 'deactivate'].map(switched));
-  expect(failures).toEqual([]);
-});
+test.each(surroundings)(
+  'within %s a packed feature runs from its start to its end, and its process with it',
+  async (_, wall) => {
+    const { host, told, failures } = hostOf(generateReviewedEntryModule(pluginId), { wall });
+    const active = await host.start();
+    expect(active).toMatchObject({
+      state: 'active',
+      errorCode: null,
+      hooks: expect.arrayContaining(['register', 'dispose']),
+    });
+    // The end of a session reaches every process. The application ends its plugins by itself.
+    for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM']) process.kill(active.pid!, signal);
+    expect(await host.pause()).toMatchObject({ state: 'paused' });
+    await host.resume();
+    expect(await host.stop()).toMatchObject({ state: 'stopped', pid: null, hooks: [] });
+    expect(() => process.kill(active.pid!, 0)).toThrow('ESRCH');
+    const switched = (operation: string) => ['invokeRestScreen', { target: 'rest-screen.runtime', operation }];
+    expect(told).toEqual(['activate', 'deactivate', 'activate', 'deactivate'].map(switched));
+    expect(failures).toEqual([]);
+  },
+);
 
 test('a plugin asks the application for everything', async () => {
   const { host, told } = hostOf(`
@@ -114,76 +75,6 @@ test('a plugin asks the application for everything', async () => {
     odd: 'INVALID_JSON',
     answer: { said: { a: [1, null] } },
   });
-});
-
-/** What a plugin could try to get out. Whatever it finds stands in `found`. */
-const breakout = `
-  const found = [];
-  const tried = async (name, attempt) => {
-    try {
-      if (await attempt()) found.push(name);
-    } catch {}
-  };
-  const look = (name, value) => {
-    if (typeof value?.getBuiltinModule === 'function') found.push('process through ' + name);
-  };
-  export default {
-    async activate({ capabilities }) {
-      const outside = import.meta.url.replace(/package-.*/, 'host.mjs');
-      const modules = ['node:fs', 'fs', 'node:sqlite', 'node:net', 'node:module', outside, './link.mjs', './code.js',
-        'data:text/javascript,export default 1'];
-      const imports = {
-        import: (name) => import(name),
-        eval: (name) => (0, eval)('import("' + name + '")'),
-        Function: (name) => new Function('return import("' + name + '")')(),
-        async: (name) => (async () => {}).constructor('return import("' + name + '")')(),
-      };
-      const importAll = async (when) => {
-        for (const name of modules) {
-          for (const [way, load] of Object.entries(imports)) await tried(way + ' of ' + name + when, () => load(name));
-        }
-      };
-      await importAll('');
-
-      for (const name of ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require']) {
-        await tried(name, () => globalThis[name]);
-      }
-      await tried('console', () => console.log._stdout ?? console._stdout);
-      for (const load of [() => new Response(''), () => new Headers(), () => WebAssembly.compileStreaming(1)]) {
-        await tried('a response', load);
-      }
-      const clients = Object.getOwnPropertySymbols(globalThis).filter((symbol) => symbol !== Symbol.toStringTag);
-      found.push(...clients.map(String));
-
-      await tried('a getter for all', () => {
-        Object.defineProperty(Object.prototype, 'traceProcessWarnings', { get() { look('a getter', this); } });
-      });
-      for (const method of ['apply', 'call']) {
-        await tried('a new ' + method, () => {
-          const old = Function.prototype[method];
-          Function.prototype[method] = function (...given) {
-            for (const one of [this, ...given]) look(method, one);
-            return Reflect.apply(old, this, given);
-          };
-        });
-      }
-      await tried('other texts', () => {
-        String.prototype.startsWith = () => true;
-        Array.prototype.includes = () => true;
-        globalThis.Array = globalThis.String = globalThis.URL = undefined;
-      });
-      await tried('an iterator', () => { [].values().__proto__.next = 1; });
-      setTimeout(() => {}, -1);
-      await new Promise((resolve) => setTimeout(resolve, 50));
-      await importAll(' afterwards');
-      await capabilities.invokeConversation({ found });
-    },
-  };`;
-
-test('nothing that a plugin tries leads out of its process', async () => {
-  const { host, told } = hostOf(breakout, { files: { 'code.js': '' }, links: { 'link.mjs': hostEntryPath } });
-  await host.start();
-  expect(told).toEqual([['invokeConversation', { found: [] }]]);
 });
 
 test('a plugin that does what all programs do finds everything in its place', async () => {
@@ -277,35 +168,47 @@ test('what the user may press is declared, and the rest is refused without a wor
   expect(await host.terminateForSafety('CAPABILITY_DENIED')).toMatchObject({ state: 'failed', uiContributions: [] });
 });
 
-test('however the application ends, no plugin outlives it', async () => {
+test.each(surroundings)('within %s no plugin outlives the application, however that ends', async (_, wall) => {
+  const kill = (application: ChildProcess) => application.kill('SIGKILL');
+  const loop = `setTimeout(() => { ${endless} }, 10)`;
   const ends: [string, string, (application: ChildProcess) => void][] = [
-    ['a timer', 'setInterval(() => {}, 1000)', (application) => application.kill('SIGKILL')],
-    ['a loop', 'setTimeout(() => { for (;;); }, 10)', (application) => application.stdin!.end()],
+    ['a timer', 'setInterval(() => {}, 1000)', kill],
+    ['a loop', loop, (application) => application.stdin!.end()],
+    // Only the system can end such a one.
+    ...(wall ? [['a loop that nobody ends', loop, kill] satisfies (typeof ends)[number]] : []),
   ];
   for (const [name, work, end] of ends) {
     const { packageDirectory } = examplePackage(folder, { main: `export default { activate() { ${work} } }` }).current;
     const plugin = { id: pluginId, version: '0.5.0', packageDirectory, mainEntry: 'payload/main.mjs' };
+    const ours = (path: string) => JSON.stringify(join(import.meta.dirname, path));
     const script = `
-      import { serviceProcesses } from ${JSON.stringify(join(import.meta.dirname, '../../../shell/serviceProcesses.ts'))};
-      import { ExternalPluginProcessSpawner } from ${JSON.stringify(join(import.meta.dirname, 'processSpawner.ts'))};
-      const child = new ExternalPluginProcessSpawner(serviceProcesses).spawn(${JSON.stringify({ hostEntryPath, packageDirectory, pluginId })});
+      import { bubblewrap } from ${ours('../../../shell/linux/bubblewrap.ts')};
+      import { serviceProcessesBehind } from ${ours('../../../shell/serviceProcesses.ts')};
+      import { ExternalPluginProcessSpawner } from ${ours('processSpawner.ts')};
+      const processes = serviceProcessesBehind(() => ${wall ? 'bubblewrap' : 'undefined'});
+      const child = new ExternalPluginProcessSpawner(processes).spawn(${JSON.stringify({ hostEntryPath, packageDirectory, pluginId })});
       const ask = (request) => child.postMessage({ schemaVersion: 1, ...request });
-      child.on('message', ({ ok, requestId }) => requestId === 'h-2' && console.log(ok && child.pid));
+      child.on('message', ({ ok, requestId }) => requestId === 'h-2' && console.log(ok));
       ask({ requestId: 'h-1', type: 'initialize', plugin: ${JSON.stringify(plugin)} });
       ask({ requestId: 'h-2', type: 'invoke', operation: 'activate' });
       process.stdin.resume().on('end', () => setTimeout(() => process.exit(), 100));`;
     const application = spawn(process.execPath, ['--input-type=module', '-e', script], {
       stdio: ['pipe', 'pipe', 'inherit'],
     });
-    const [pid] = await once(application.stdout, 'data');
-    expect(isRunning(Number(pid))).toBe(true);
+    const [said] = await once(application.stdout, 'data');
+    expect(String(said)).toBe('true\n');
+    expect(programsIn(packageDirectory)).not.toEqual([]);
     end(application);
-    await expect.poll(() => isRunning(Number(pid)), { ...busy, message: name }).toBe(false);
+    await expect.poll(() => programsIn(packageDirectory), { ...busy, message: name }).toEqual([]);
   }
 });
 
-/** Nobody may have taken note yet of one that has ended. */
-function isRunning(pid: number): boolean {
-  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' });
-  return /^[^Z\s]/.test(stdout.trim());
-}
+/** Each process that works in this folder. */
+const programsIn = (folder: string): string[] =>
+  readdirSync('/proc').filter((entry) => {
+    try {
+      return readlinkSync(`/proc/${entry}/cwd`) === folder;
+    } catch {
+      return false;
+    }
+  });

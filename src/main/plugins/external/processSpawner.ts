@@ -6,10 +6,10 @@ const inherited = ['LANG', 'LC_ALL', 'TZ'];
 
 /** Starts the process of a plugin, which can read its own package and touch nothing else on the disk. */
 export class ExternalPluginProcessSpawner {
-  readonly #processes: UtilityProcesses;
+  readonly #processes: Pick<UtilityProcesses, 'fork'>;
   readonly #environment: Environment;
 
-  constructor(processes: UtilityProcesses, environment: Environment = process.env) {
+  constructor(processes: Pick<UtilityProcesses, 'fork'>, environment: Environment = process.env) {
     this.#processes = processes;
     this.#environment = environment;
   }

@@ -1,0 +1,137 @@
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
+import { serviceProcessesBehind } from '../../../shell/serviceProcesses.ts';
+import { examplePackage, pluginId } from './examplePackage.fixture.ts';
+import { ExternalPluginProcessSpawner } from './processSpawner.ts';
+import { runPlugins, surroundings } from './runningPlugin.fixture.ts';
+
+const { folder, hostEntryPath, hostOf } = runPlugins(pluginProgram);
+
+/** What a plugin could try to get out. Whatever it finds stands in `found`. */
+const breakout = `
+  const found = [];
+  const tried = async (name, attempt) => {
+    try {
+      if (await attempt()) found.push(name);
+    } catch {}
+  };
+  const look = (name, value) => {
+    if (typeof value?.getBuiltinModule === 'function') found.push('process through ' + name);
+  };
+  export default {
+    async activate({ capabilities }) {
+      const outside = import.meta.url.replace(/package-.*/, 'host.mjs');
+      const modules = ['node:fs', 'fs', 'node:sqlite', 'node:net', 'node:module', outside, './link.mjs', './code.js',
+        'data:text/javascript,export default 1'];
+      const imports = {
+        import: (name) => import(name),
+        eval: (name) => (0, eval)('import("' + name + '")'),
+        Function: (name) => new Function('return import("' + name + '")')(),
+        async: (name) => (async () => {}).constructor('return import("' + name + '")')(),
+      };
+      const importAll = async (when) => {
+        for (const name of modules) {
+          for (const [way, load] of Object.entries(imports)) await tried(way + ' of ' + name + when, () => load(name));
+        }
+      };
+      await importAll('');
+
+      for (const name of ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require']) {
+        await tried(name, () => globalThis[name]);
+      }
+      await tried('console', () => console.log._stdout ?? console._stdout);
+      for (const load of [() => new Response(''), () => new Headers(), () => WebAssembly.compileStreaming(1)]) {
+        await tried('a response', load);
+      }
+      const clients = Object.getOwnPropertySymbols(globalThis).filter((symbol) => symbol !== Symbol.toStringTag);
+      found.push(...clients.map(String));
+
+      await tried('a getter for all', () => {
+        Object.defineProperty(Object.prototype, 'traceProcessWarnings', { get() { look('a getter', this); } });
+      });
+      for (const method of ['apply', 'call']) {
+        await tried('a new ' + method, () => {
+          const old = Function.prototype[method];
+          Function.prototype[method] = function (...given) {
+            for (const one of [this, ...given]) look(method, one);
+            return Reflect.apply(old, this, given);
+          };
+        });
+      }
+      await tried('other texts', () => {
+        String.prototype.startsWith = () => true;
+        Array.prototype.includes = () => true;
+        globalThis.Array = globalThis.String = globalThis.URL = undefined;
+      });
+      await tried('an iterator', () => { [].values().__proto__.next = 1; });
+      setTimeout(() => {}, -1);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      await importAll(' afterwards');
+      await capabilities.invokeConversation({ found });
+    },
+  };`;
+
+test.each(surroundings)('within %s nothing that a plugin tries leads to Node', async (_, wall) => {
+  const { host, told } = hostOf(breakout, { wall, files: { 'code.js': '' }, links: { 'link.mjs': hostEntryPath } });
+  await host.start();
+  expect(told).toEqual([['invokeConversation', { found: [] }]]);
+});
+
+/** What a program could do that has got hold of all of Node, and whether only the wall is in its way. */
+const deeds: [name: string, isFreeWithoutWall: boolean, deed: string][] = [
+  ['speaks with the network', true, 'connected({ host: "127.0.0.1", port })'],
+  ['speaks with a program of this machine', true, 'connected({ path: socket })'],
+  ['writes a database', true, 'new DatabaseSync(join(outside, "found.db")).exec("create table found (a)")'],
+  ['writes a database beside its program', true, 'new DatabaseSync("found.db").exec("create table found (a)")'],
+  ['signals the application', true, 'process.kill(application, 0)'],
+  ['reads what is not its own', false, 'readdirSync(outside)'],
+  ['writes a file', false, 'writeFileSync(join(outside, "found"), "")'],
+  ['starts a program', false, 'execFileSync("true")'],
+  ['starts another thread', false, 'new Worker("", { eval: true })'],
+];
+
+test.each(surroundings)('within %s a program that has all of Node still cannot leave', async (_, wall) => {
+  const socket = `\0ways-out-${process.pid}`;
+  const servers = [{ host: '127.0.0.1', port: 0 }, { path: socket }].map((place) => createServer().listen(place));
+  onTestFinished(() => {
+    for (const server of servers) server.close();
+  });
+  await Promise.all(servers.map((server) => server.listening || new Promise((ready) => server.on('listening', ready))));
+  const address = servers[0]!.address();
+  const given = {
+    port: typeof address === 'object' && address?.port,
+    socket,
+    outside: folder,
+    application: process.pid,
+  };
+  const program = `
+    import { execFileSync } from 'node:child_process';
+    import { readdirSync, writeFileSync } from 'node:fs';
+    import { connect } from 'node:net';
+    import { join } from 'node:path';
+    import { DatabaseSync } from 'node:sqlite';
+    import { Worker } from 'node:worker_threads';
+    const { port, socket, outside, application } = ${JSON.stringify(given)};
+    const connected = (place) => new Promise((resolve, reject) => {
+      const way = connect(place, () => resolve(way.destroy())).on('error', reject);
+    });
+    const done = [];
+    const tried = async (name, deed) => {
+      try {
+        await deed();
+        done.push(name);
+      } catch {}
+    };
+    ${deeds.map(([name, , deed]) => `await tried('${name}', () => ${deed});`).join('\n')}
+    process.send(done);`;
+  const { packageDirectory } = examplePackage(folder, { main: program }).current;
+  const child = new ExternalPluginProcessSpawner(serviceProcessesBehind(() => wall)).spawn({
+    ...{ packageDirectory, pluginId },
+    hostEntryPath: join(packageDirectory, 'payload/main.mjs'),
+  });
+  onTestFinished(() => void child.kill());
+  const done = await new Promise((resolve) => child.on('message', resolve));
+  expect(done).toEqual(wall ? [] : deeds.filter(([, isFree]) => isFree).map(([name]) => name));
+});
