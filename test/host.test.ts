@@ -80,7 +80,7 @@ test.each([
   await until('everything to end', () => !programsOf({ screen }, /^(npm|node|MainThread|gjs|WebKit)/).length);
 });
 
-test('a page reaches nothing but the calls of its own window', async () => {
+test('a page reaches nothing but the calls of its own window, and a signal opens no debugger', async () => {
   const pet = await startPet();
   await pet.chooseInTray('Settings…');
   await pet.chooseInTray('Conversation Center…');
@@ -92,6 +92,10 @@ test('a page reaches nothing but the calls of its own window', async () => {
   await expect(page.evaluate('api.moveWindow(1e9, 0), api.setPetWindowExpanded("wide")')).rejects.toThrow(
     'IPC 参数不合法',
   );
+  process.kill(pet.pid, 'SIGUSR1');
+  await page.evaluate('api.getConfig()');
+  expect(await pet.quit()).toBe(0);
+  expect(pet.said).not.toContain('Debugger');
 });
 
 test('without a sandbox the pages run all the same, and the log says so', async () => {

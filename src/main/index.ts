@@ -19,6 +19,9 @@ if (isBrowserNativeHostLaunch(process.argv)) {
   );
 }
 
+// By this signal any program of the user could have Node open its debugger, and then do all that we can.
+process.on('SIGUSR1', () => {});
+
 const appPath = join(import.meta.dirname, '../..');
 // The desktop needs a while to come up. The rest of the program is read meanwhile.
 const desktop = process.versions.electron

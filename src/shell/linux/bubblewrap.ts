@@ -3,7 +3,7 @@ import { systemTimeZone } from './timeZone.ts';
 
 const readable = (path: string) => ['--ro-bind', path, path];
 
-/** Whoever ends a session tells every process of it. This one would take its program along before that has said goodbye. */
+/** The end of a session reaches every process. bwrap would die of it, and take a program along that still has things to do. */
 const deaf = `trap '' HUP INT TERM; exec bwrap "$@"`;
 
 /** No network, no other process, and nothing of the disk but the system's own programs and these files, all read only. */

@@ -32,6 +32,7 @@ export class ExternalPluginProcessSpawner {
         '--no-addons',
         '--no-global-search-paths',
         '--disable-proto=throw',
+        '--disable-sigusr1',
       ],
     });
   }
