@@ -383,6 +383,7 @@ export interface Notifications {
 
 export type UtilityProcessEvents = {
   spawn: [];
+  /** Undefined when it was none. */
   message: [message: unknown];
   exit: [code: number];
   error: [error: Error];
@@ -391,7 +392,7 @@ export type UtilityProcessEvents = {
 export interface UtilityProcess extends Emits<UtilityProcessEvents> {
   /** Undefined until it has spawned and after it has exited. */
   readonly pid: number | undefined;
-  /** Structured data, up to 16 MiB. */
+  /** JSON data, up to 16 MiB. The process hears and says it line by line on its stream 3. */
   postMessage(message: unknown): void;
   kill(): boolean;
 }

@@ -2,8 +2,8 @@
 
 import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
+import { readLines } from '../shared/lines.ts';
 import type { Desktop, DesktopWindow, PowerEvents } from './desktop.ts';
-import { readLines } from './lines.ts';
 import { type DialogAnswer, type MenuName, Witness } from './witness.ts';
 
 export type DriverEvent = keyof PowerEvents | 'activate';

@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
 import { Emitter } from '../shared/emitter.ts';
+import { readLines } from '../shared/lines.ts';
 import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
 
 /** One that hangs would not notice that the application has ended. */
@@ -13,8 +15,21 @@ export type Wall = (program: string[], files: string[]) => string[];
 
 type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
 
+const maxMessageLength = 16 * 2 ** 20;
+/** What a process does not fetch waits in our memory. */
+const maxWaitingLength = 4 * maxMessageLength;
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
 class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
   readonly #child: ChildProcess;
+  readonly #channel: Socket;
 
   constructor(script: string, args: string[], options: ForkOptions, wall: Wall = (program) => program) {
     super();
@@ -25,17 +40,21 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     this.#child = spawn(command, rest, {
       cwd,
       env,
-      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-      serialization: 'advanced',
+      // Not Node's own channel: that throws where nobody can catch it when a child writes what is no message.
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     });
     running.add(this.#child);
     this.#child.on('spawn', () => this.emit('spawn'));
-    this.#child.on('message', (message) => this.emit('message', message));
     this.#child.on('error', (error) => this.emit('error', error));
-    this.#child.on('exit', (code) => {
+    // By then all that it has said was heard.
+    this.#child.on('close', (code) => {
       running.delete(this.#child);
       this.emit('exit', code ?? 1);
     });
+    this.#channel = this.#child.stdio[3] as Socket;
+    // It breaks when the process ends.
+    this.#channel.on('error', () => {});
+    readLines(this.#channel, (line) => this.emit('message', parse(line)), maxMessageLength);
   }
 
   get pid(): number | undefined {
@@ -44,8 +63,9 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
   }
 
   postMessage(message: unknown): void {
+    if (this.#channel.writableLength > maxWaitingLength) this.kill();
     // A child that has just ended cannot hear any more, and says so with its exit.
-    if (this.#child.connected) this.#child.send(message as object, () => {});
+    else if (this.#channel.writable) this.#channel.write(`${JSON.stringify(message)}\n`);
   }
 
   kill(): boolean {

@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net';
+import { readLines } from '../../src/shared/lines.ts';
 import type { Rectangle } from '../../src/shell/desktop.ts';
 import type { DriverEvent } from '../../src/shell/driver.ts';
-import { readLines } from '../../src/shell/lines.ts';
 import type { DialogAnswer, MenuName, Shown } from '../../src/shell/witness.ts';
 
 export interface WindowReport {

@@ -1,6 +1,6 @@
 /** A child that was shut in tells what it can still reach. Its argument is a file that it must not read. */
 
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeSync } from 'node:fs';
 
 const canRead = (path: string): boolean => {
   try {
@@ -12,4 +12,4 @@ const canRead = (path: string): boolean => {
 };
 
 const [, ownScript = '', forbidden = ''] = process.argv;
-process.send?.([canRead(ownScript), canRead(forbidden)], () => process.disconnect());
+writeSync(3, `${JSON.stringify([canRead(ownScript), canRead(forbidden)])}\n`);

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
-import { readLines } from '../lines.ts';
+import { readLines } from '../../shared/lines.ts';
 import type { HostCalls, MainCalls } from '../linux-host/protocol.ts';
 import { Wire } from '../linux-host/wire.ts';
 import { lastingTrouble } from './hostTrouble.ts';

@@ -1,4 +1,6 @@
 import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { afterAll, afterEach, beforeAll } from 'vitest';
@@ -21,6 +23,13 @@ export const surroundings: [name: string, wall?: Wall][] = [
   ...(isWallPossible ? [['the wall', bubblewrap] satisfies [string, Wall]] : []),
 ];
 
+interface RunningPlugin extends Omit<ExamplePackage, 'main'> {
+  timeoutMs?: number;
+  wall?: Wall | undefined;
+  /** In place of the one that runs plugins. */
+  program?: string;
+}
+
 /** Plugins in real processes, each with an application around it. For one test file. */
 export function runPlugins(pluginProgram: BuildOptions) {
   const folder = temporaryFolder({ until: afterAll });
@@ -31,10 +40,7 @@ export function runPlugins(pluginProgram: BuildOptions) {
   afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
 
   /** `told` is what the plugin asked for. */
-  function hostOf(
-    main: string | Uint8Array,
-    options: Omit<ExamplePackage, 'main'> & { timeoutMs?: number; wall?: Wall | undefined } = {},
-  ) {
+  function hostOf(main: string | Uint8Array, options: RunningPlugin = {}) {
     const told: unknown[][] = [];
     const failures: ExternalPluginHostFailure[] = [];
     let started: UtilityProcess | undefined;
@@ -48,9 +54,11 @@ export function runPlugins(pluginProgram: BuildOptions) {
         return method.startsWith('invoke') ? { said: given[0] } : undefined;
       };
     const scope = Object.fromEntries(capabilityMethods.map((method) => [method, answer(method)]));
+    const ownProgram = join(folder, `${randomUUID()}.mjs`);
+    if (options.program) writeFileSync(ownProgram, options.program);
     const host = new ExternalPluginHost({
       installed: examplePackage(folder, { ...options, main }),
-      hostEntryPath,
+      hostEntryPath: options.program ? ownProgram : hostEntryPath,
       processSpawner: {
         spawn(given) {
           started = new ExternalPluginProcessSpawner(serviceProcessesBehind(() => options.wall)).spawn(given);

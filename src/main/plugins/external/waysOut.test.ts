@@ -108,7 +108,7 @@ test.each(surroundings)('within %s a program that has all of Node still cannot l
   };
   const program = `
     import { execFileSync } from 'node:child_process';
-    import { readdirSync, writeFileSync } from 'node:fs';
+    import { readdirSync, writeFileSync, writeSync } from 'node:fs';
     import { connect } from 'node:net';
     import { join } from 'node:path';
     import { DatabaseSync } from 'node:sqlite';
@@ -125,7 +125,7 @@ test.each(surroundings)('within %s a program that has all of Node still cannot l
       } catch {}
     };
     ${deeds.map(([name, , deed]) => `await tried('${name}', () => ${deed});`).join('\n')}
-    process.send(done);`;
+    writeSync(3, JSON.stringify(done) + '\\n');`;
   const { packageDirectory } = examplePackage(folder, { main: program }).current;
   const child = new ExternalPluginProcessSpawner(serviceProcessesBehind(() => wall)).spawn({
     ...{ packageDirectory, pluginId },
@@ -134,4 +134,31 @@ test.each(surroundings)('within %s a program that has all of Node still cannot l
   onTestFinished(() => void child.kill());
   const done = await new Promise((resolve) => child.on('message', resolve));
   expect(done).toEqual(wall ? [] : deeds.filter(([, isFree]) => isFree).map(([name]) => name));
+});
+
+/** What such a program could write to the application, as expressions of its own. */
+const rubbish: [name: string, code: string, text: string][] = [
+  ['an empty line', 'PROTOCOL_INVALID', '"\\n"'],
+  ['a word', 'PROTOCOL_INVALID', '"hello\\n"'],
+  ['random bytes', 'PROTOCOL_INVALID', '[0, 0, 0, 9, 255, 15, 13, 10, 10]'],
+  ["a command of Node's own", 'PROTOCOL_INVALID', `'{"cmd":"NODE_HANDLE","type":"none"}\\n'`],
+  ['a line without an end', 'PROTOCOL_INVALID', '"1".repeat(2 ** 25)'],
+  ['questions whose answers it leaves to us', 'PROCESS_EXITED', 'question.repeat(100)'],
+];
+
+test.each(rubbish)('%s in its channel ends that plugin and nothing else', async (_, code, text) => {
+  const program = `import { writeSync } from 'node:fs';
+    const payload = { text: 'x'.repeat(2 ** 20) };
+    const request = { schemaVersion: 1, type: 'capability-request', requestId: 'c-1', method: 'invokeConversation', payload };
+    const question = JSON.stringify(request) + '\\n';
+    setInterval(() => {}, 1000);
+    for (let rest = Buffer.from(${text}); rest.length;) {
+      try {
+        rest = rest.subarray(writeSync(3, rest));
+      } catch {}
+    }`;
+  const { host, failures, isGone } = hostOf('', { program });
+  await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
+  expect(failures).toMatchObject([{ errorCode: code }]);
+  await expect.poll(isGone).toBe(true);
 });

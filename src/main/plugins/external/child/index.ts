@@ -1,9 +1,11 @@
 /** The program in which a packed plugin runs. It asks its application for everything, and ends with it. */
 
 import { Buffer } from 'node:buffer';
+import { Socket } from 'node:net';
 import { isAbsolute, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { asRecord } from '../../../../shared/json.ts';
+import { readLines } from '../../../../shared/lines.ts';
 import { SerialQueue } from '../../../base/serialQueue.ts';
 import { dottedNamePattern } from '../../base/dottedName.ts';
 import { mainEntry } from '../../base/installedPlugin.ts';
@@ -28,9 +30,9 @@ type ExternalPluginRuntime = { readonly [Hook in RuntimeHook]?: (...given: unkno
 /** The plugin finds none of that name. */
 const host = process;
 
-const post = (message: object): void => {
-  if (host.connected) host.send?.(message, undefined, undefined, () => {});
-};
+/** The way to the application and back: a JSON text a line. */
+const channel = new Socket({ fd: 3 });
+const post = (message: object) => void channel.write(`${JSON.stringify(message)}\n`);
 const calls = new CapabilityCalls(post);
 const queue = new SerialQueue();
 let loaded: { runtime: ExternalPluginRuntime; context: object } | undefined;
@@ -138,11 +140,12 @@ async function invoke({ operation, action }: ExternalHostInvokeMessage): Promise
   return null;
 }
 
-host.on('message', (message: unknown) => {
+readLines(channel, (line) => {
+  const message: unknown = JSON.parse(line);
   // The hook that asked keeps the queue waiting.
   if (isBoundedMessage(message) && calls.settleCapability(message)) return;
   queue.run(() => handleParentMessage(message)).catch(() => {});
 });
-host.on('disconnect', () => host.exit());
+channel.on('error', () => {}).on('close', () => host.exit());
 // The end of a session reaches every process at once, and this one would seem to have crashed.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) host.on(signal, () => {});
