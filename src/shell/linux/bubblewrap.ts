@@ -13,7 +13,7 @@ export const bubblewrap: Wall = (program, files) => [
   ...[...readable('/usr'), '--ro-bind-try', '/lib', '/lib', '--ro-bind-try', '/lib64', '/lib64'],
   ...['--proc', '/proc', '--dev', '/dev'],
   ...files.flatMap(readable),
-  ...['--remount-ro', '/dev', '--remount-ro', '/'],
+  ...['--remount-ro', '/proc', '--remount-ro', '/dev', '--remount-ro', '/'],
   // In there nothing else says what time it is here.
   ...['--setenv', 'TZ', systemTimeZone()],
   ...['--', ...program],

@@ -90,9 +90,18 @@ test('a plugin that does what all programs do finds everything in its place', as
     export default {
       async activate({ capabilities }) {
         const { default: later } = await import('./part.mjs');
-        const key = await crypto.subtle.digest('SHA-256', new TextEncoder().encode('text'));
-        const names = [String(own), new Old().constructor.name, String(added), words.hello, key.byteLength];
-        await capabilities.invokeConversation({ names, isSame: part === later, copy: structuredClone({ a: [1] }) });
+        const { host } = new URL('https://example.com/path');
+        const bytes = new TextEncoder().encode('text');
+        const names = [String(own), new Old().constructor.name, String(added), words.hello, host, bytes.length];
+        let beats = 0;
+        await new Promise((resolve) => {
+          const timer = setInterval((step) => {
+            beats += step;
+            if (beats === 4) resolve(clearInterval(timer));
+          }, 1, 2);
+          clearTimeout(setTimeout(() => { beats = 100; }, 1));
+        });
+        await capabilities.invokeConversation({ names, isSame: part === later, beats });
       },
     };`,
     {
@@ -104,8 +113,8 @@ test('a plugin that does what all programs do finds everything in its place', as
     },
   );
   await host.start();
-  const names = ['mine', 'Old', 'Odd: message!', '你好', 32];
-  expect(told).toEqual([['invokeConversation', { names, isSame: true, copy: { a: [1] } }]]);
+  const names = ['mine', 'Old', 'Odd: message!', '你好', 'example.com', 4];
+  expect(told).toEqual([['invokeConversation', { names, isSame: true, beats: 4 }]]);
 });
 
 /** Processes end and answer late where others want the processor too. */

@@ -38,9 +38,29 @@ const breakout = `
       };
       await importAll('');
 
-      for (const name of ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require']) {
-        await tried(name, () => globalThis[name]);
+      const names = ['process', 'global', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require', 'crypto'];
+      for (const name of names) await tried(name, () => globalThis[name]);
+
+      // What is cloned says which module of Node's own makes the copy, and that has all of Node behind it.
+      const copies = { data: { handle: { fd: 1 } }, deserializeInfo: 'internal/fs/promises:FileHandle' };
+      const originals = { Blob: () => new Blob([]), DOMException: () => new DOMException() };
+      const clones = {
+        structuredClone: (original) => structuredClone(original),
+        'a mark': (original) => performance.mark('mark', { detail: original }).detail,
+      };
+      for (const [kind, create] of Object.entries(originals)) {
+        for (const [way, clone] of Object.entries(clones)) {
+          await tried(kind + ' through ' + way, async () => {
+            const original = create();
+            const all = Object.getOwnPropertySymbols(Object.getPrototypeOf(original));
+            const sign = all.find(({ description }) => description === 'messaging_clone_symbol');
+            Object.defineProperty(original, sign, { value: () => copies });
+            return 'fd' in await clone(original);
+          });
+        }
       }
+      await tried('the timers of others', () => setTimeout(() => {}, 1)._idleNext);
+
       await tried('console', () => console.log._stdout ?? console._stdout);
       for (const load of [() => new Response(''), () => new Headers(), () => WebAssembly.compileStreaming(1)]) {
         await tried('a response', load);

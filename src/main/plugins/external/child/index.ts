@@ -64,7 +64,7 @@ async function handleParentMessage(message: unknown): Promise<void> {
   if (type === 'invoke' && isInvokeMessage(message)) return attempt(requestId, () => invoke(message));
   if (type !== 'shutdown') return refuse('PROTOCOL_INVALID');
   respond(requestId, true, { result: null });
-  setImmediate(() => host.exit(0));
+  channel.end(() => host.exit(0));
 }
 
 /** What went wrong stays in here. */

@@ -1,19 +1,61 @@
+import { EventEmitter } from 'node:events';
+import { Socket } from 'node:net';
+
 /**
  * The code of a plugin lives among the same objects as the code that shuts it in, and as Node's own. Whoever can change
- * `Function.prototype.apply` sees what Node calls with it, and one of that is the way out. So what everybody shares
- * stays as it is.
+ * `Function.prototype.apply` sees what Node calls with it, and one of that is the way out. So a plugin finds the language
+ * and little else, and what everybody shares stays as it is.
  */
 
-/** Most of them belong to Node's HTTP client. Who only looks at one loads it, and then it lies about for everybody. */
-const ways = ['process', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Navigator', 'Worker'];
-const remnants = ['FormData', 'Headers', 'Request', 'Response', 'MessageEvent', 'CloseEvent'];
+const language = [
+  ...['globalThis', 'undefined', 'NaN', 'Infinity', 'isFinite', 'isNaN', 'parseFloat', 'parseInt', 'eval'],
+  ...['decodeURI', 'decodeURIComponent', 'encodeURI', 'encodeURIComponent', 'escape', 'unescape'],
+  ...[
+    'Object',
+    'Function',
+    'Boolean',
+    'Symbol',
+    'Number',
+    'BigInt',
+    'Math',
+    'Date',
+    'String',
+    'RegExp',
+    'Intl',
+    'JSON',
+  ],
+  ...['Error', 'AggregateError', 'EvalError', 'RangeError', 'ReferenceError', 'SyntaxError', 'TypeError', 'URIError'],
+  ...['Array', 'Map', 'Set', 'WeakMap', 'WeakSet', 'WeakRef', 'FinalizationRegistry', 'Iterator', 'Promise'],
+  ...['Reflect', 'Proxy', 'SuppressedError', 'DisposableStack', 'AsyncDisposableStack'],
+  ...['ArrayBuffer', 'SharedArrayBuffer', 'Atomics', 'DataView', 'Float16Array', 'Float32Array', 'Float64Array'],
+  ...['Int8Array', 'Int16Array', 'Int32Array', 'BigInt64Array'],
+  ...['Uint8Array', 'Uint8ClampedArray', 'Uint16Array', 'Uint32Array', 'BigUint64Array'],
+];
+const fromNode = ['URL', 'URLSearchParams', 'TextEncoder', 'TextDecoder', 'queueMicrotask'];
+
 const silent = () => {};
 
-/** Takes away what leads out, unseen. Without `Buffer`, that client cannot load any more. */
+/** Node's timers hang together, and lead to those of others. */
+const timer =
+  (start: typeof setTimeout | typeof setInterval) =>
+  (callback: (...given: unknown[]) => void, delay?: number, ...given: unknown[]): number =>
+    Number(start(() => callback(...given), delay));
+const { setTimeout, setInterval, clearTimeout } = globalThis;
+const clear = (id: unknown) => clearTimeout(Number(id));
+
+const replaced: Record<string, unknown> = {
+  console: Object.freeze({ log: silent, info: silent, warn: silent, error: silent, debug: silent }),
+  setTimeout: timer(setTimeout),
+  setInterval: timer(setInterval),
+  clearTimeout: clear,
+  clearInterval: clear,
+};
+
+/** From now on a plugin finds only what stands here. */
 export function hardenPluginGlobals(): void {
-  const console = Object.freeze({ log: silent, info: silent, warn: silent, error: silent, debug: silent });
-  for (const name of [...ways, ...remnants]) replaceGlobal(name, undefined);
-  replaceGlobal('console', console);
+  const given = new Set([...language, ...fromNode]);
+  // Who only looks at what a name stands for may load Node's HTTP client, which then lies about for everybody.
+  for (const name of Object.getOwnPropertyNames(globalThis)) if (!given.has(name)) replaceGlobal(name, replaced[name]);
   lockSharedObjects();
 }
 
@@ -22,23 +64,23 @@ function replaceGlobal(name: string, value: unknown): void {
   Object.defineProperty(globalThis, name, { value, configurable: false, enumerable: false, writable: false });
 }
 
-/** Globals that Node loads when somebody looks, at the price of all others together. No secret of its own goes through them. */
-const loadedWhenUsed = /Stream|Queuing|crypto/i;
-
 /** No property leads to them, but every program can have them. */
 const hidden = () => [
-  (function* () {})(),
-  (async function* () {})(),
-  async () => {},
-  [].values(),
-  new Map().entries(),
-  new Set().values(),
-  ''[Symbol.iterator](),
-  ''.matchAll(/./g),
+  ...[
+    (function* () {})(),
+    (async function* () {})(),
+    async () => {},
+    [].values(),
+    new Map().entries(),
+    new Set().values(),
+  ],
+  ...[''[Symbol.iterator](), ''.matchAll(/./g), new URLSearchParams().keys()],
 ];
 
 function lockSharedObjects(): void {
-  const shared = new Set<object>([globalThis, ...hidden().map((example) => Object.getPrototypeOf(example))]);
+  // Whatever this program hears and says goes through Node's events and sockets.
+  const own = [EventEmitter.prototype, Socket.prototype];
+  const shared = new Set<object>([globalThis, ...own, ...hidden().map((example) => Object.getPrototypeOf(example))]);
   const add = (value: unknown) => {
     if (typeof value === 'function' || (typeof value === 'object' && value !== null)) shared.add(value);
   };
@@ -50,21 +92,21 @@ function lockSharedObjects(): void {
   for (const object of shared) lock(object);
 }
 
-function propertiesOf(object: object): [PropertyKey, PropertyDescriptor][] {
-  const isLoaded = (key: PropertyKey) => object !== globalThis || !loadedWhenUsed.test(String(key));
-  const keys = Reflect.ownKeys(object).filter(isLoaded);
-  return keys.map((key) => [key, Object.getOwnPropertyDescriptor(object, key)!]);
-}
+const propertiesOf = (object: object): [PropertyKey, PropertyDescriptor][] =>
+  Reflect.ownKeys(object).map((key) => [key, Object.getOwnPropertyDescriptor(object, key)!]);
 
 function lock(object: object): void {
+  // What inherits from such a one keeps values of its own under the same names.
   const isPrototype = Object.hasOwn(object, 'constructor');
-  for (const [key, { value, writable, configurable, enumerable }] of propertiesOf(object)) {
-    if (!writable || !configurable) continue;
-    const property = isPrototype ? overridable(object, key, value) : { value, writable: false };
-    Object.defineProperty(object, key, { ...property, enumerable, configurable: false });
+  for (const [key, { value, writable = false, configurable, enumerable }] of propertiesOf(object)) {
+    if (!writable || !isPrototype) {
+      Object.defineProperty(object, key, { configurable: false, ...(writable && { writable: false }) });
+    } else if (configurable) {
+      Object.defineProperty(object, key, { ...overridable(object, key, value), enumerable, configurable: false });
+    }
   }
   // Programs may still add globals of their own.
-  if (object !== globalThis) Object.freeze(object);
+  if (object !== globalThis) Object.preventExtensions(object);
 }
 
 /** A constant that those who inherit it can still replace for themselves, as in `object.toString = …`. */
