@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { lockKeyring, unlockKeyring } from './harness/keyring.ts';
+import { lockKeyring, startPrompter, unlockKeyring } from './harness/keyring.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
+import type { AppWindow } from './harness/window.ts';
 
 async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
   const provider = await startFakeProvider();
@@ -105,6 +106,38 @@ test('whoever types to the pet is answered word by word, can stop it, and goes o
   await until('the word to be sent', () => lastWords(provider) === '你');
 });
 
+test('what is typed while a reply runs stays in the field, and goes out when its writer says so', async () => {
+  const { pet, provider } = await startTalk();
+  const page = await pet.window('pet');
+  const stands = (window: AppWindow, text: string) =>
+    until(`"${text}" to stand there`, () =>
+      window.evaluate(`document.querySelector('.dock input, .composer textarea')?.value === '${text}'`),
+    );
+  provider.reply = { text: ['One moment'], end: 'stall' };
+  await openComposer(pet);
+  await pet.hand.key(...['h', 'i', 'Return', 'h', 'o', 'w', 'Return', 'a', 'r', 'e']);
+  await page.see('One moment');
+  await stands(page, 'howare');
+  await page.click('Stop');
+  await page.click({ css: '.dock input' });
+  await pet.hand.key('Return');
+  await until('the second question', () => lastWords(provider) === 'howare');
+
+  await page.click('Stop');
+
+  await pet.chooseInTray('Conversation Center…');
+  const center = await pet.window('chat');
+  await center.click('Not now');
+  await center.click({ css: '.composer textarea' });
+  await pet.hand.key(...['y', 'o', 'u', 'Return', 't', 'o', 'o', 'Return']);
+  await center.see('Stop');
+  await stands(center, 'too');
+  await center.click('Stop');
+  await center.click('Send');
+  await until('the last question', () => lastWords(provider) === 'too');
+  expect(provider.requests).toHaveLength(4);
+});
+
 test('the pet says what keeps it from answering, and answers as soon as it can', async () => {
   const { pet, provider } = await startTalk();
   const page = await pet.window('pet');
@@ -200,4 +233,30 @@ test('a key in a locked keyring is no missing key: the text waits, and goes out 
   await pet.hand.key('Return');
   await page.see('Here I am');
   expect(lastWords(provider)).toBe('Hello?');
+});
+
+test('while the system asks for a password, the pet can be quit at once, and the conversation center waits for the answer', async () => {
+  const pet = await startPet();
+  await pet.chooseInTray('Conversation Center…');
+  await (await pet.window('chat')).evaluate(`api.setConversationMode({ mode: 'encrypted' })`);
+  await pet.quit();
+  await lockKeyring(pet.screen);
+  const startAsked = async () => {
+    const prompter = await startPrompter(pet.screen);
+    onTestFinished(prompter.putAway);
+    await pet.start();
+    await prompter.asks();
+    return prompter;
+  };
+
+  const first = await startAsked();
+  const start = performance.now();
+  await pet.quit();
+  expect(performance.now() - start).toBeLessThan(8000);
+  first.putAway();
+
+  const second = await startAsked();
+  await pet.chooseInTray('Conversation Center…');
+  second.putAway();
+  await pet.window('chat');
 });

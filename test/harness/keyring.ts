@@ -1,7 +1,9 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { on } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
@@ -27,4 +29,15 @@ export async function unlockKeyring({ folder, runtime }: VirtualScreen): Promise
   const answer = await buffer(socket);
   if (answer.length !== 8 || answer.readUInt32BE(4) !== 0)
     throw new Error(`The keyring stays locked: ${answer.toString('hex')}`);
+}
+
+/** From now on the system asks for the password of a locked keyring, until somebody puts the question away. */
+export async function startPrompter({ environment }: VirtualScreen) {
+  const program = spawn('gjs', [join(import.meta.dirname, '../fakes/prompter.js')], {
+    env: environment,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const said = on(createInterface(program.stdout), 'line');
+  await said.next();
+  return { asks: () => said.next(), putAway: () => void program.kill() };
 }

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type RefObject, useEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect } from 'react';
 import { Button } from '../kit/Button.tsx';
+import { useDraft } from '../kit/draft.ts';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
 import { onFirstClick } from '../kit/firstClick.ts';
 import { isForInputMethod } from '../kit/inputMethod.ts';
@@ -18,7 +19,7 @@ interface ComposerProps {
 export function Composer({ center, field }: ComposerProps) {
   const texts = useTexts();
   const reminders = useReminderProposalFlow(center.send);
-  const [text, setText] = useState('');
+  const draft = useDraft();
   // The card takes the keyboard, and gives it back.
   const hasCard = reminders.isOpen;
   const { error } = reminders.state;
@@ -26,18 +27,17 @@ export function Composer({ center, field }: ComposerProps) {
     if (hasCard) return () => field.current?.focus();
   }, [hasCard, field]);
 
-  const { viewedConversationId, snapshot, starting } = center.state;
+  const { snapshot, starting } = center.state;
   const request = snapshot?.activeRequest;
-  const isClosed = viewedConversationId === null || center.isBusy || hasCard;
-  const canSend = !isClosed && text.trim() !== '';
+  const canSend = !center.isBusy && !hasCard && draft.state.trim() !== '';
 
-  const submit = async () => {
-    if (canSend && (await reminders.route(text))) setText((now) => (now === text ? '' : now));
+  const submit = () => {
+    if (canSend) void draft.send(reminders.route);
   };
   const followKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
     event.preventDefault();
-    void submit();
+    submit();
   };
 
   return (
@@ -64,19 +64,20 @@ export function Composer({ center, field }: ComposerProps) {
         rows={3}
         placeholder={texts.composerPlaceholder}
         aria-label={texts.composerPlaceholder}
-        // A field that is disabled would lose the keyboard with every message.
-        readOnly={isClosed}
-        aria-disabled={isClosed}
-        value={text}
-        onChange={({ target }) => setText(target.value)}
+        value={draft.state}
+        onChange={({ target }) => draft.write(target.value)}
         onKeyDown={followKey}
+        onCompositionStart={() => draft.setComposing(true)}
+        onCompositionEnd={() => draft.setComposing(false)}
+        // A word that is left in the middle has no other end.
+        onBlur={() => draft.setComposing(false)}
       />
       <div className="row">
         <span className="soft small">{texts.shiftEnterHint}</span>
         {request ? (
           <Button onClick={onFirstClick(center.cancel)}>{texts.stop}</Button>
         ) : (
-          <Button look="primary" busy={starting} disabled={!canSend} onClick={onFirstClick(() => void submit())}>
+          <Button look="primary" busy={starting} disabled={!canSend} onClick={onFirstClick(submit)}>
             <UiIcon name="send" size={16} />
             {starting ? texts.thinking : texts.send}
           </Button>

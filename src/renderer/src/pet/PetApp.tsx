@@ -122,7 +122,7 @@ export function PetApp() {
         isOffered={hasChatField}
         {...{ composer, language }}
         petName={petNameIn(language, characterId, petName)}
-        disabled={card.isOpen || status === 'thinking' || status === 'streaming'}
+        isBusy={card.isOpen || status === 'thinking' || status === 'streaming'}
         onSend={say}
         onFocusChange={setWriting}
       />

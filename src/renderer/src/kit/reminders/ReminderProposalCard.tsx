@@ -5,7 +5,7 @@ import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
 import { onFirstClick } from '../firstClick.ts';
-import { isForInputMethod } from '../inputMethod.ts';
+import { isForInputMethod, isLetter } from '../inputMethod.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
@@ -123,11 +123,18 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
   return texts.scheduleOnce(momentText(nextFireAtUtc, language));
 }
 
-/** The keyboard comes to the card by itself, to where something is to be done. */
+/** The keyboard comes to the card by itself, to where something is to be done, and goes back to whoever writes on. */
 function useFocusInside<Card extends HTMLElement>(selector: string) {
   const card = useRef<Card>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card comes
-  useEffect(() => card.current?.querySelector<HTMLElement>(selector)?.focus(), []);
+  useEffect(() => {
+    const composer = document.activeElement;
+    if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
+    card.current?.querySelector<HTMLElement>(selector)?.focus();
+    card.current?.addEventListener('keydown', (event) => {
+      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.focus();
+    });
+  }, []);
   return card;
 }
 

@@ -1,8 +1,9 @@
 import './chatField.css';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
-import { isForInputMethod } from '../../kit/inputMethod.ts';
+import { useDraft } from '../../kit/draft.ts';
+import { isForInputMethod, isLetter } from '../../kit/inputMethod.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
 import type { Composer } from './useComposer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
@@ -13,38 +14,39 @@ interface ChatFieldProps {
   composer: Composer;
   language: Language;
   petName: string;
-  /** The pet is answering, or asks something first. */
-  disabled: boolean;
+  /** The pet is answering, or asks something first. What is written meanwhile waits in the field. */
+  isBusy: boolean;
   /** True when the text was taken. */
   onSend(text: string): Promise<boolean>;
   onFocusChange(isFocused: boolean): void;
 }
 
 /** The place below the pet where the user speaks to it. */
-export function ChatField({ isOffered, composer, language, petName, disabled, onSend, onFocusChange }: ChatFieldProps) {
+export function ChatField({ isOffered, composer, language, petName, isBusy, onSend, onFocusChange }: ChatFieldProps) {
   const texts = petTexts[language];
-  const [text, setText] = useState('');
+  const draft = useDraft();
   const { mode, phase } = composer.state;
   const { visual } = composer;
   const input = useRef<HTMLInputElement>(null);
-  const keyboard = useKeptFocus(`${isOffered} ${visual} ${disabled}`);
+  const keyboard = useKeptFocus(`${isOffered} ${visual} ${isBusy}`);
 
-  useEffect(() => composer.setDraft(text !== ''), [composer, text]);
+  useEffect(() => composer.setDraft(draft.state !== ''), [composer, draft.state]);
   useEffect(() => {
     if (phase === 'expanded') input.current?.focus();
   }, [phase]);
 
   // A field that goes away under the cursor never says that it has lost the keyboard.
-  const isUsable = isOffered && visual === 'composer' && !disabled;
+  const isUsable = isOffered && visual === 'composer';
   useEffect(() => {
     if (!isUsable) onFocusChange(false);
   }, [isUsable, onFocusChange]);
 
   const send = async () => {
-    const trimmed = text.trim();
-    if (!trimmed || !(await onSend(trimmed))) return;
-    setText((now) => (now === text ? '' : now));
-    composer.notifySent();
+    if (!isBusy && (await draft.send(onSend))) composer.notifySent();
+  };
+  const setComposing = (isComposing: boolean) => {
+    composer.setComposing(isComposing);
+    draft.setComposing(isComposing);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (composer.state.composing || isForInputMethod(event)) return;
@@ -53,8 +55,8 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
   };
 
   // The field may fold under the hands of somebody who writes on: it comes back, and the letter goes into it.
-  const writeOn = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
-    if (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey) composer.open();
+  const writeOn = (event: KeyboardEvent) => {
+    if (isLetter(event)) composer.open();
   };
 
   if (!isOffered || visual === 'hidden') return null;
@@ -86,27 +88,30 @@ export function ChatField({ isOffered, composer, language, petName, disabled, on
           )}
           <input
             ref={input}
-            value={text}
+            value={draft.state}
             placeholder={texts.inputPlaceholder(petName)}
-            disabled={disabled}
             onChange={({ target }) => {
-              setText(target.value);
+              draft.write(target.value);
               onFocusChange(true);
             }}
             onKeyDown={onKeyDown}
             // It was about to fold, and is wanted again.
             onPointerDown={composer.open}
-            onCompositionStart={() => composer.setComposing(true)}
-            onCompositionEnd={() => composer.setComposing(false)}
+            onCompositionStart={() => setComposing(true)}
+            onCompositionEnd={() => setComposing(false)}
             onFocus={() => onFocusChange(true)}
-            onBlur={() => onFocusChange(false)}
+            onBlur={() => {
+              // A word that is left in the middle has no other end.
+              setComposing(false);
+              onFocusChange(false);
+            }}
           />
           <button
             type="button"
             className="dock-button dock-send"
             title={texts.sendTitle}
             aria-label={texts.sendTitle}
-            disabled={disabled}
+            disabled={isBusy}
             onClick={send}
           >
             <UiIcon name="send" size={15} />
