@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -69,6 +70,17 @@ test('one file a day, rotated when it is full, thrown away after 14 days', () =>
   const names = readdirSync(directory);
   expect(names).not.toContain('vantrel-2026-04-20.jsonl');
   expect(names).toEqual(expect.arrayContaining(['vantrel-2026-04-21.jsonl', 'notes.txt', rotated]));
+});
+
+test('a record that a full disk has cut off costs no other', () => {
+  start();
+  const file = join(directory, 'vantrel-2026-05-03.jsonl');
+  appendFileSync(file, '{"timestamp":"2026-05');
+  log.logInfo('pet.wakes');
+  log.logInfo('pet.eats');
+  const [, half, ...others] = readFileSync(file, 'utf8').split('\n');
+  expect(half).toBe('{"timestamp":"2026-05');
+  expect(others).toEqual([expect.stringContaining('pet.wakes'), expect.stringContaining('pet.eats'), '']);
 });
 
 test('no key, token or word of the user reaches the file', () => {

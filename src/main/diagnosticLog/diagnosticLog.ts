@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, closeSync, openSync, readdirSync, readSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Clock } from '../../shared/clock.ts';
 import { systemDisk } from '../base/disk.ts';
@@ -62,9 +62,11 @@ export class DiagnosticLog implements Log {
       const day = join(this.#directory, `vantrel-${timestamp.slice(0, 10)}`);
       const file = `${day}.jsonl`;
       const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-      if (size >= rotationBytes) renameSync(file, `${day}-${now}.jsonl`);
-      const record = { timestamp, level, event, details: redactLogValue(details) };
-      appendFileSync(file, `${JSON.stringify(record)}\n`, { mode: 0o600 });
+      const isFull = size >= rotationBytes;
+      if (isFull) renameSync(file, `${day}-${now}.jsonl`);
+      const record = JSON.stringify({ timestamp, level, event, details: redactLogValue(details) });
+      const start = size && !isFull && !endsLine(file, size) ? '\n' : '';
+      appendFileSync(file, `${start}${record}\n`, { mode: 0o600 });
     } catch (error) {
       console.error('[logging] 写入日志失败：', error);
     }
@@ -76,4 +78,16 @@ export class DiagnosticLog implements Log {
       if (this.#clock.now() - statSync(file).mtimeMs > retentionMs) rmSync(file);
     }
   }
+}
+
+/** A full disk, or the end of the machine's power, may have left half a record. */
+function endsLine(path: string, size: number): boolean {
+  const last = Buffer.alloc(1);
+  const file = openSync(path, 'r');
+  try {
+    readSync(file, last, 0, 1, size - 1);
+  } finally {
+    closeSync(file);
+  }
+  return last.toString() === '\n';
 }

@@ -97,7 +97,11 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
   const notifications = new LinuxNotifications(host);
   const globalShortcut = new LinuxGlobalShortcut(host);
   const powerMonitor = new Emitter<PowerEvents>();
-  const safeStorage = new LinuxSafeStorage((fresh, mayAskUser) => host.ask('readKey', fresh, mayAskUser));
+  // Who quits while the system asks for a password will not enter it any more.
+  const givenUp = new Promise<null>((giveUp) => app.on('before-quit', () => giveUp(null)));
+  const safeStorage = new LinuxSafeStorage((fresh, mayAskUser) =>
+    Promise.race([host.ask('readKey', fresh, mayAskUser), givenUp]),
+  );
   const desktop: Desktop = {
     app,
     screen,
