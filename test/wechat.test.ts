@@ -37,6 +37,10 @@ test('a user pairs the pet with WeChat, has one answer to each question, and end
   await settings.click('Generate QR code');
   await settings.see({ css: 'img[alt="WeChat experiment connection QR code"]' });
   ilink.pairing.push({ status: 'scaned' }, { status: 'confirmed_but_need_verifycode' });
+  await settings.fill({ css: '.verify input' }, '4271');
+  ilink.pairing.push({ status: 'need_verifycode' });
+  await settings.click('Continue');
+  await settings.see('The verification number is invalid.');
   await settings.fill({ css: '.verify input' }, '4217');
   ilink.pairing.push(ilinkPaired);
   await settings.click('Continue');
@@ -74,11 +78,15 @@ test('paired with the keyboard alone, the pet outlives a lost network and its ow
   await goTo('I have read and accept');
   await pet.hand.key('space');
   await goTo('Generate QR code');
-  ilink.pairing.push(ilinkPaired);
+  ilink.misbehave = ({ call }) => (call === 'get_qrcode_status' ? 'gone' : undefined);
   await pet.hand.key('Return');
+  await settings.see(/^The WeChat connection encountered a network error/);
+  await settings.see({ css: 'img[alt="WeChat experiment connection QR code"]' });
+  ilink.pairing.push(ilinkPaired);
+  ilink.misbehave = () => undefined;
   await settings.see('Connected');
 
-  ilink.misbehave = () => 'gone';
+  ilink.misbehave = () => ({ status: 502 });
   await settings.see(/^The WeChat connection encountered a network error/);
   ilink.misbehave = () => undefined;
   await settings.see('Connected');

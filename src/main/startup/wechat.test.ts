@@ -62,7 +62,9 @@ const status = async () =>
 const repliesTo = (context: string) => ilink.replies.filter(({ contextToken }) => contextToken === context);
 
 test('what the user writes has one answer, whatever else comes has none, and no window or file can read along', async () => {
+  const fastClock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
   await pair();
+  fastClock.mockRestore();
   const picture = { type: 2, image_item: {} };
   ilink.write('An earlier word', { create_time_ms: Date.now() - 60_000 });
   ilink.write('To a group', { group_id: 'friends' });

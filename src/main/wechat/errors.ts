@@ -79,10 +79,12 @@ const transportCodes: Readonly<Record<WechatTransportCode, WechatErrorCode>> = {
 export const stateErrorCode = (reason: WechatStateReason): WechatErrorCode =>
   reason === 'safe-storage-unavailable' ? 'SAFE_STORAGE_UNAVAILABLE' : 'STATE_LOCKED';
 
-/** The code under which the settings have words for it. */
+/** The code under which the settings have words for it. What passes by itself is a matter of the network. */
 export function mapWechatError(error: unknown): WechatErrorCode {
   if (error instanceof WechatExperimentError) return experimentCodes[error.code];
   if (error instanceof WechatStateError) return stateErrorCode(error.reason);
   if (!(error instanceof WechatTransportError)) return 'UNKNOWN';
-  return error.status === 401 || error.status === 403 ? 'PROVIDER_UNAUTHORIZED' : transportCodes[error.code];
+  const { code, status = 0 } = error;
+  if (status === 401 || status === 403) return 'PROVIDER_UNAUTHORIZED';
+  return status === 408 || status === 429 || status >= 500 ? 'NETWORK_ERROR' : transportCodes[code];
 }

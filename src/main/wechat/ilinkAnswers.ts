@@ -10,29 +10,31 @@ const pairingStatuses = [
   ...(['verify_code_blocked', 'binded_redirect'] as const),
 ] as const;
 
-/** A record that keeps fields which we do not know. */
-const inboundMessage = z.looseObject({
-  message_id: z.union([z.int(), z.string().regex(/^\d{1,40}$/)]).optional(),
-  from_user_id: text(512).optional(),
-  to_user_id: text(512).optional(),
-  client_id: text(512).optional(),
-  group_id: text(512).optional(),
-  create_time_ms: z.int().min(0).optional(),
-  message_type: z.int().optional(),
-  message_state: z.int().optional(),
-  item_list: z
-    .array(
-      z.looseObject({
-        type: z.int().optional(),
-        msg_id: text(512).optional(),
-        text_item: z.object({ text: text(131_072).optional() }).optional(),
-      }),
-    )
-    .max(64)
-    .optional(),
-  context_token: text(131_072).optional(),
-  run_id: text(512).optional(),
-});
+/** A record that keeps fields which we do not know. One that breaks the rules is nothing to answer, and holds up no other. */
+const inboundMessage = z
+  .looseObject({
+    message_id: z.union([z.int(), z.string().regex(/^\d{1,40}$/)]).optional(),
+    from_user_id: text(512).optional(),
+    to_user_id: text(512).optional(),
+    client_id: text(512).optional(),
+    group_id: text(512).optional(),
+    create_time_ms: z.int().min(0).optional(),
+    message_type: z.int().optional(),
+    message_state: z.int().optional(),
+    item_list: z
+      .array(
+        z.looseObject({
+          type: z.int().optional(),
+          msg_id: text(512).optional(),
+          text_item: z.object({ text: text(131_072).optional() }).optional(),
+        }),
+      )
+      .max(64)
+      .optional(),
+    context_token: text(131_072).optional(),
+    run_id: text(512).optional(),
+  })
+  .catch({});
 export type WechatInboundMessage = z.infer<typeof inboundMessage>;
 
 export const wechatAnswers = {
@@ -61,13 +63,14 @@ export const wechatAnswers = {
 export type WechatOperation = keyof typeof wechatAnswers;
 export type WechatAnswer<Operation extends WechatOperation> = z.infer<(typeof wechatAnswers)[Operation]>;
 
-/** JSON whose large whole numbers, such as ids, stay the digits that they are. Throws for a number that would change. */
+/** JSON whose numbers stay the text that they are where they would change, as large ids do. */
 export function parseWechatJson(text: string): unknown {
   return JSON.parse(text, (_key, value: unknown, { source = '' }: { source?: string } = {}) => {
     if (typeof value !== 'number') return value;
-    if (/^-?\d+$/.test(source)) return Number.isSafeInteger(value) ? value : source;
-    if (significantDigits(source) !== significantDigits(String(value))) throw new Error('A number that cannot be kept');
-    return value;
+    const isKept = /^-?\d+$/.test(source)
+      ? Number.isSafeInteger(value)
+      : significantDigits(source) === significantDigits(String(value));
+    return isKept ? value : source;
   });
 }
 

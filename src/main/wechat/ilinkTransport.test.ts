@@ -72,12 +72,14 @@ test.each<[what: string, answer: ReturnType<FakeIlink['misbehave']>, code: strin
   ],
   [
     'wrong types',
-    { body: '{"msgs":[{"item_list":3},{"message_id":0.5}]}' },
+    { body: '{"ret":"0","msgs":{}}' },
     'PROTOCOL_RESPONSE_INVALID',
-    'updates:msgs.[].item_list:invalid_type|msgs.[].message_id:invalid_union',
+    'updates:ret:invalid_type|msgs:invalid_type',
   ],
   ['another host', { status: 302, headers: { Location: 'http://127.0.0.1:1/steal' } }, 'HTTP_ERROR'],
   ['no entry', { status: 401 }, 'PROVIDER_UNAUTHORIZED'],
+  ['a gateway without a server', { status: 502 }, 'NETWORK_ERROR'],
+  ['a wish for peace', { status: 429 }, 'NETWORK_ERROR'],
   ['an old session', { body: '{"errcode":-14}' }, 'PROVIDER_UNAUTHORIZED'],
   ['a refusal', { body: '{"ret":5}' }, 'PROTOCOL_RET_ERROR'],
   ['silence', 'gone', 'NETWORK_ERROR'],
@@ -113,11 +115,17 @@ test.each(['http://weixin.qq.com', 'https://weixin.qq.com.evil.org', 'https://no
   },
 );
 
-test('numbers arrive as they were sent, or not at all', () => {
-  expect(parseWechatJson('[7412345678901234500, 9007199254740993, 12, -3, 0.1, 1.50, 2e3]')).toEqual([
-    ...['7412345678901234500', '9007199254740993'],
+test('numbers arrive as they were sent', () => {
+  const exact = '[7412345678901234500, 9007199254740993, 0.12345678901234567890, 1e999, 12, -3, 0.1, 1.50, 2e3]';
+  expect(parseWechatJson(exact)).toEqual([
+    ...['7412345678901234500', '9007199254740993', '0.12345678901234567890', '1e999'],
     ...[12, -3, 0.1, 1.5, 2000],
   ]);
-  expect(() => parseWechatJson('0.12345678901234567890')).toThrow();
-  expect(() => parseWechatJson('1e999')).toThrow();
+});
+
+test('an odd message holds up no other', async () => {
+  const odd = [`{"message_id":${'4'.repeat(41)}}`, '{"create_time_ms":0.12345678901234567890}', '{"item_list":3}', '7'];
+  const body = `{"msgs":[${[...odd, '{"message_id":1}']}],"get_updates_buf":"c2"}`;
+  ilink.misbehave = () => ({ body });
+  expect(await update()).toEqual({ messages: [{}, {}, {}, {}, { message_id: 1 }], syncCursor: 'c2' });
 });

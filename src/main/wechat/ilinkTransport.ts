@@ -42,6 +42,12 @@ export interface WechatUpdates {
   syncCursor: string;
 }
 
+interface Answered<Answer> {
+  answer: Answer;
+  /** When the service has answered, if it says so. */
+  time: number | undefined;
+}
+
 /** The four calls of WeChat's bot service. Whatever fails is a `WechatTransportError`, without a word of what was sent. */
 export class WechatIlinkTransport {
   readonly #fetch: typeof fetch;
@@ -56,7 +62,7 @@ export class WechatIlinkTransport {
   }
 
   async startPairing(signal?: AbortSignal): Promise<{ qrCode: string; qrCodeUrl: string }> {
-    const answer = await this.#request('pair-start', {
+    const { answer } = await this.#request('pair-start', {
       baseUrl: wechatDefaultEndpoint,
       path: 'ilink/bot/get_bot_qrcode?bot_type=3',
       body: { local_token_list: [] },
@@ -72,8 +78,10 @@ export class WechatIlinkTransport {
     const query = new URLSearchParams({ qrcode: qrCode, ...(verifyCode && { verify_code: verifyCode }) });
     const path = `ilink/bot/get_qrcode_status?${query}`;
     const limitMs = wechatLongPollTimeoutMs;
-    const answer = await orQuiet(signal, this.#request('pair-poll', { baseUrl, path, signal, limitMs }));
+    const { answer, time } = await orQuiet(signal, this.#request('pair-poll', { baseUrl, path, signal, limitMs }));
     return {
+      /** By the clock of the service. */
+      time,
       status: answer?.status ?? 'wait',
       token: answer?.bot_token,
       accountId: answer?.ilink_bot_id,
@@ -94,7 +102,7 @@ export class WechatIlinkTransport {
       signal,
       limitMs: wechatLongPollTimeoutMs,
     });
-    const answer = await orQuiet(signal, request);
+    const { answer } = await orQuiet(signal, request);
     if (answer?.ret === -14 || answer?.errcode === -14) throw new WechatTransportError('updates', 'session-expired');
     if (answer?.ret || answer?.errcode) throw new WechatTransportError('updates', 'protocol-error');
     return { messages: answer?.msgs ?? [], syncCursor: answer?.get_updates_buf ?? syncCursor };
@@ -116,7 +124,7 @@ export class WechatIlinkTransport {
       context_token: contextToken,
       run_id: runId,
     };
-    const { ret } = await this.#request('send', {
+    const { answer } = await this.#request('send', {
       baseUrl,
       path: 'ilink/bot/sendmessage',
       body: { msg, base_info: baseInfo },
@@ -124,22 +132,23 @@ export class WechatIlinkTransport {
       signal,
       limitMs: wechatRequestTimeoutMs,
     });
-    if (ret) throw new WechatTransportError('send', 'protocol-error');
+    if (answer.ret) throw new WechatTransportError('send', 'protocol-error');
     return { clientId };
   }
 
   async #request<Operation extends WechatOperation>(
     operation: Operation,
     request: WechatRequest,
-  ): Promise<WechatAnswer<Operation>> {
-    const answer = wechatAnswers[operation].safeParse(await this.#requestJson(operation, request));
-    if (answer.success) return answer.data as WechatAnswer<Operation>;
+  ): Promise<Answered<WechatAnswer<Operation>>> {
+    const { answer: told, time } = await this.#requestJson(operation, request);
+    const answer = wechatAnswers[operation].safeParse(told);
+    if (answer.success) return { answer: answer.data as WechatAnswer<Operation>, time };
     throw new WechatTransportError(operation, 'invalid-response', {
       diagnosticCode: describeIssues(operation, answer.error.issues),
     });
   }
 
-  async #requestJson(operation: WechatOperation, request: WechatRequest): Promise<unknown> {
+  async #requestJson(operation: WechatOperation, request: WechatRequest): Promise<Answered<unknown>> {
     const { path, body, token, signal, limitMs } = request;
     const baseUrl = normalizeWechatBaseUrl(request.baseUrl);
     if (!baseUrl) throw new WechatTransportError(operation, 'invalid-base-url');
@@ -157,7 +166,8 @@ export class WechatIlinkTransport {
         dispatcher: withoutLimits,
       });
       if (!response.ok) throw new WechatTransportError(operation, 'http-error', { status: response.status });
-      return await readJson(response);
+      const time = Date.parse(response.headers.get('Date') ?? '') || undefined;
+      return { answer: await readJson(response), time };
     } catch (cause) {
       if (cause instanceof WechatTransportError) throw cause;
       throw new WechatTransportError(operation, cancellation.signal.aborted ? 'aborted' : 'network-error', { cause });
@@ -193,12 +203,15 @@ const headersOfPost = (token: string | undefined): Record<string, string> => ({
   ...(token && { Authorization: `Bearer ${token}` }),
 });
 
-/** None when nothing came within the time that a long poll may take. */
-async function orQuiet<Answer>(signal: AbortSignal | undefined, request: Promise<Answer>): Promise<Answer | undefined> {
+/** No answer when nothing came within the time that a long poll may take. */
+async function orQuiet<Answer>(
+  signal: AbortSignal | undefined,
+  request: Promise<Answered<Answer>>,
+): Promise<Partial<Answered<Answer>>> {
   try {
     return await request;
   } catch (error) {
-    if (error instanceof WechatTransportError && error.code === 'aborted' && !signal?.aborted) return undefined;
+    if (error instanceof WechatTransportError && error.code === 'aborted' && !signal?.aborted) return {};
     throw error;
   }
 }

@@ -97,7 +97,8 @@ export class WechatPairing {
       baseUrl: requireTrusted(answer.baseUrl?.trim() || session.baseUrl),
       syncCursor: '',
       recentMessageIds: [],
-      pairedAt: new Date(this.#clock.now()).toISOString(),
+      // Messages carry the time of the service, from which this machine's may be far off.
+      pairedAt: new Date(answer.time ?? this.#clock.now()).toISOString(),
       consentVersion: wechatConsentVersion,
       consentedAt: session.consentedAt,
     });

@@ -155,6 +155,26 @@ test('a pairing goes on until the phone has confirmed, or says why it is over', 
   }
 });
 
+test('a code that the phone has scanned outlives a lost network, and another number than its own is asked for again', async () => {
+  await runtime.beginPairing(agreed);
+  const answers = [new WechatTransportError('pair-poll', 'http-error', { status: 504 }), 'need_verifycode'] as const;
+  let asked = 0;
+  poll = async () => {
+    const answer = answers[asked++] ?? 'need_verifycode';
+    if (typeof answer === 'string') return { status: answer };
+    throw answer;
+  };
+  const polled = runtime.pollPairing();
+  await expect.poll(() => runtime.getStatus()).toMatchObject({ state: 'pairing', errorCode: 'NETWORK_ERROR' });
+  clock.advance(5000);
+  expect(await polled).toMatchObject({ ok: true, status: { pairingState: 'verify-required' } });
+  expect(runtime.getStatus().errorCode).toBeUndefined();
+  expect(await runtime.pollPairing({ verifyCode: '12' })).toMatchObject({
+    ...{ ok: false, errorCode: 'INVALID_VERIFY_CODE' },
+    status: { state: 'pairing', pairingState: 'verify-required' },
+  });
+});
+
 test('a new QR code ends the wait for the old one, and only one wait goes on', async () => {
   await runtime.beginPairing(agreed);
   poll = (signal) =>

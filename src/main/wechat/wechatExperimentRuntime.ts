@@ -151,7 +151,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
   async #performPairingPoll(verifyCode: string | undefined, signal: AbortSignal): Promise<WechatPairingResult> {
     let progress: WechatPairingProgress;
     try {
-      progress = await this.#given.pairing.poll(verifyCode, signal);
+      progress = await this.#askPhone(verifyCode, signal);
     } catch (error) {
       const isOver = mapWechatError(error) === 'PAIRING_EXPIRED';
       return this.#fail(error, signal, { state: isOver ? 'disconnected' : 'error', consentVersion: null });
@@ -162,8 +162,24 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
       return this.#refuse(errorCode);
     }
     if (progress.status === 'connected') this.#connect(new Date(this.#given.clock.now()).toISOString());
-    else this.#status = { ...this.#status, pairingState: pairingStates[progress.status] };
+    else this.#status = { ...this.#status, errorCode: undefined, pairingState: pairingStates[progress.status] };
+    // It asks again when the number was another one.
+    if (verifyCode && progress.status === 'need_verifycode') return this.#refuse('INVALID_VERIFY_CODE');
     return { ok: true, status: this.getStatus() };
+  }
+
+  /** The code that is to be scanned outlives a network that is gone for a while. */
+  async #askPhone(verifyCode: string | undefined, signal: AbortSignal): Promise<WechatPairingProgress> {
+    const { pairing, clock } = this.#given;
+    while (true) {
+      try {
+        return await pairing.poll(verifyCode, signal);
+      } catch (error) {
+        if (signal.aborted || mapWechatError(error) !== 'NETWORK_ERROR') throw error;
+        this.#status = { ...this.#status, errorCode: 'NETWORK_ERROR' };
+        await rest(clock, firstRetryMs, signal);
+      }
+    }
   }
 
   async #stop(): Promise<WechatPairingResult> {

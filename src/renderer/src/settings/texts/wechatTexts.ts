@@ -75,7 +75,7 @@ const zh = {
     PAIRING_EXPIRED: '二维码已失效，请重新生成。',
     PAIRING_INCOMPLETE: '微信未完成本次配对，请重新生成二维码。',
     PAIRING_NOT_STARTED: '当前没有可继续的扫码会话，请重新生成二维码。',
-    INVALID_VERIFY_CODE: '验证数字格式不正确。',
+    INVALID_VERIFY_CODE: '验证数字不正确。',
     STATE_LOCKED: '本机加密状态无法解锁。可尝试停止本机连接后重新绑定。',
     SAFE_STORAGE_UNAVAILABLE: '系统安全存储当前不可用，因此不会保存微信凭据。',
     NETWORK_ERROR: '微信连接网络异常，请稍后重试。',

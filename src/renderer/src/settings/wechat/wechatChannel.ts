@@ -89,7 +89,10 @@ export class WechatChannel extends Live<WechatChannelState> {
 
   readonly pairAgain = (): Promise<void> => this.#showCode(this.#api.restartWechatExperimentPairing);
 
-  readonly verify = (): Promise<void> => this.#waitForPhone(this.state.verifyCode);
+  readonly verify = (): Promise<void> => {
+    this.#change({ errorCode: null });
+    return this.#waitForPhone(this.state.verifyCode);
+  };
 
   /** Whether the connection has ended. */
   readonly stop = async (): Promise<boolean> => {
