@@ -138,3 +138,22 @@ test.each(['en', 'zh'] as const)('every page opens in Chromium without a complai
     'rest-screen': [],
   });
 });
+
+test('a rest screen whose window gets its size after the first drawing is filled all the same', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'chromium-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const address = await servePages(new MemoryDesktop({ home, appPath: root }));
+  const browser = await Browser.start();
+  onTestFinished(() => browser.close());
+  const page = await browser.open('about:blank');
+  const source = `{
+    const { get } = Object.getOwnPropertyDescriptor(window, 'innerWidth');
+    let isDrawn = false;
+    Object.defineProperty(window, 'innerWidth', { get: () => (isDrawn ? get.call(window) : 0), configurable: true });
+    const look = () => (isDrawn ||= document.querySelector('canvas') !== null);
+    new MutationObserver(look).observe(document, { childList: true, subtree: true });
+  }`;
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source });
+  await page.go(`${address}/rest.html`);
+  await until('the sky', () => page.evaluate(`document.querySelector('canvas')?.width === innerWidth`));
+});

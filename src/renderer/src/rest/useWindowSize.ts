@@ -1,13 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useSyncExternalStore } from 'react';
 
-const windowSize = () => ({ width: innerWidth, height: innerHeight });
+const onResize = (measure: () => void) => {
+  addEventListener('resize', measure);
+  return () => removeEventListener('resize', measure);
+};
 
-export function useWindowSize(): { width: number; height: number } {
-  const [size, setSize] = useState(windowSize);
-  useEffect(() => {
-    const measure = () => setSize(windowSize());
-    addEventListener('resize', measure);
-    return () => removeEventListener('resize', measure);
-  }, []);
-  return size;
-}
+/** A window can have no size yet when its page is drawn for the first time. */
+export const useWindowSize = (): { width: number; height: number } => ({
+  width: useSyncExternalStore(onResize, () => innerWidth),
+  height: useSyncExternalStore(onResize, () => innerHeight),
+});
