@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { petWindowSizes } from '../src/shared/characterPlace.ts';
@@ -20,9 +21,20 @@ const hear = (page: AppWindow) =>
 test('a line comes in the morning and is liked, a check-in follows and is answered in the chat', async () => {
   const provider = await startFakeProvider();
   onTestFinished(() => provider.close());
+  provider.reply = ({ body }) => (body.stream ? { text: ['Hello!'] } : { body: '{"choices":[]}' });
   const time = new OtherTime(1, '07:05');
-  const pet = await startPet({ environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
+  const everyProvider = join(import.meta.dirname, 'fakes/everyProvider.ts');
+  const pet = await startPet({
+    environment: {
+      ...time.environment,
+      NODE_OPTIONS: `${time.environment.NODE_OPTIONS} --import ${everyProvider}`,
+      VANTREL_TEST_PROVIDER_URL: provider.url,
+    },
+  });
   const page = await pet.window('pet');
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.evaluate(`api.testAndActivateProvider({ id: 'glm', apiKey: 'sk-any' })`);
 
   time.set(1, '08:00');
   const line = await hear(page);
@@ -39,7 +51,7 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   await page.see('You can reply if you feel like it.');
   await say(pet, page, 'Good idea!');
   await page.see('Hello!');
-  expect(JSON.stringify(provider.requests[0]?.body)).toContain(JSON.stringify(checkIn).slice(1, -1));
+  expect(JSON.stringify(provider.requests[1]?.body)).toContain(JSON.stringify(checkIn).slice(1, -1));
 });
 
 test('nothing comes to a pet that is busy, and a hidden one comes back for a check-in without taking the keyboard', async () => {
@@ -76,6 +88,9 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
   await settings.click('Daily Check-ins');
   time.set(1, '09:00');
   await hear(page);
+  // Nobody would answer.
+  await page.see('Got it');
+  await page.miss('You can reply if you feel like it.');
   expect(hasSpoken()).toBe(true);
   expect([(await page.report()).visible, (await settings.report()).focused]).toEqual([true, true]);
 });

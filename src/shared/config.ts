@@ -69,6 +69,10 @@ export interface PublicConfig {
   providers: ProviderView[];
 }
 
+/** Whether the pet can answer in its own words. */
+export const hasModel = ({ providers, activeProviderId }: PublicConfig): boolean =>
+  providers.some(({ id, hasKey }) => id === activeProviderId && hasKey);
+
 export interface ActiveCharacter {
   characterId: CharacterId;
   petName: string;

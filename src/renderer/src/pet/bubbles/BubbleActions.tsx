@@ -1,11 +1,14 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import type { PetApi } from '../../../../shared/channels/pages.ts';
+import { hasModel } from '../../../../shared/config.ts';
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
 import { Button } from '../../kit/Button.tsx';
 import { onFirstClick } from '../../kit/firstClick.ts';
 import { useLanguage } from '../../kit/language.tsx';
+import { useLive } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 import { reminderTexts } from '../../kit/reminderTexts.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 import type { ProactiveFeedback } from '../speech/proactiveFeedback.ts';
@@ -16,7 +19,7 @@ import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliv
 /** Whom the answers reach. */
 export interface Answering {
   texts: PetTexts;
-  api: Pick<PetApi, 'copyText' | 'installUpdate' | 'openSettings'>;
+  api: Pick<PetApi, 'copyText' | 'getConfig' | 'installUpdate' | 'openSettings'>;
   conversation: Pick<DesktopConversation, 'state' | 'cancel'>;
   reminders: ReminderDeliveries;
   feedback: ProactiveFeedback;
@@ -95,8 +98,9 @@ export function ReminderActions({ texts, reminders, delivery }: Answering & { de
 }
 
 export function PromptActions({ prompt, ...answering }: Answering & { prompt: ProactivePrompt }) {
-  const { texts, conversation, close } = answering;
-  const canReply = prompt.kind === 'conversation_seed' && conversation.state.available;
+  const { texts, api, conversation, close } = answering;
+  const { state: config } = useLive(() => new MainValue({ ask: api.getConfig }));
+  const canReply = prompt.kind === 'conversation_seed' && conversation.state.available && config && hasModel(config);
   return (
     <>
       {canReply && <p className="bubble-hint">{texts.proactiveHint}</p>}

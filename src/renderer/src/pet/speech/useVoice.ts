@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../../../shared/clock.ts';
+import { hasModel } from '../../../../shared/config.ts';
 import { useLive } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 import { AgentNews } from '../agentNotices/agentNews.ts';
@@ -78,9 +79,9 @@ export function useVoice(place: PetPlace) {
 
 /** In its own words, if there is a model to find them. */
 async function introduceIfPossible(conversation: DesktopConversation): Promise<void> {
-  const { providers, activeProviderId } = await petApi.getConfig();
+  const config = await petApi.getConfig();
   if (conversation.state.status !== 'idle' && !conversation.isIntroducing) return;
-  if (providers.some(({ id, hasKey }) => id === activeProviderId && hasKey)) conversation.introduce();
+  if (hasModel(config)) conversation.introduce();
   else conversation.reset();
 }
 
