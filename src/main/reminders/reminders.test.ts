@@ -125,10 +125,13 @@ test('reminders of a keyring that was locked at the start come once it is open, 
   home.clock.advance(15 * minute);
   await settle();
   expect(await due()).toMatchObject([{ text: 'drink' }]);
-  expect(await list()).toEqual([
-    ['stretch', true],
-    ['drink', false],
-  ]);
+  // Both were made in the same moment, so neither comes first.
+  expect(new Set(await list())).toEqual(
+    new Set([
+      ['stretch', true],
+      ['drink', false],
+    ]),
+  );
 
   for (const wakeUp of [
     () => home.power.emit('unlock-screen'),
