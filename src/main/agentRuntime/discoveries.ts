@@ -6,8 +6,8 @@ import type { DiscoveryContext } from './discovery/targetStatus.ts';
 
 export interface DiscoveriesGiven {
   scanner: Pick<AgentRuntimeDiscoveryScanner, 'scan'>;
-  /** Tools have to answer anew at the next scan. */
-  askToolsAnew: () => void;
+  /** The tools of this agent, or of all, have to answer anew at the next scan. */
+  askToolsAnew: (runtime?: AgentRuntimeId) => void;
   getContext: () => DiscoveryContext;
   now: number;
 }
@@ -36,15 +36,14 @@ export class Discoveries {
     return this.#running;
   }
 
-  /** Something has changed, or the user asks: a scan that runs already may have missed it, and so may the tools. */
-  refreshAll(): Promise<void> {
-    const start = () => {
+  /** Something of this agent has changed, or the user asks for all: a scan that runs already may have missed it. */
+  refreshAnew(runtime?: AgentRuntimeId): Promise<void> {
+    this.#given.askToolsAnew(runtime);
+    if (!this.#running) return this.refresh();
+    this.#next ??= this.#running.then(() => {
       this.#next = undefined;
-      this.#given.askToolsAnew();
       return this.refresh();
-    };
-    if (!this.#running) return start();
-    this.#next ??= this.#running.then(start);
+    });
     return this.#next;
   }
 

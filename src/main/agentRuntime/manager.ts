@@ -8,7 +8,7 @@ import type {
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
 import { nativePetIds } from '../../shared/nativePets.ts';
-import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds } from '../../shared/values.ts';
+import { type AgentRuntimeId, type AgentSourceId, agentRuntimeIds, runtimeForTarget } from '../../shared/values.ts';
 import { Inbox } from '../base/inbox.ts';
 import type { Log } from '../base/log.ts';
 import {
@@ -140,7 +140,7 @@ export class AgentRuntimeManager {
   /** Somebody wants to know: every tool is asked. At the start, when the pet's page asks, what is known has to do. */
   async refreshDiscovery(emit = true): Promise<AgentRuntimeOverview> {
     await this.#opened.promise;
-    if (this.#isReady) await this.#discoveries.refreshAll();
+    if (this.#isReady) await this.#discoveries.refreshAnew();
     if (emit) this.#emit();
     return this.overview();
   }
@@ -179,7 +179,7 @@ export class AgentRuntimeManager {
     await this.#pauseAdapter(runtime);
     this.#silence(runtime);
     this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
-    return this.#answer(failed);
+    return this.#answer(runtime, failed);
   }
 
   async uninstall(runtime: AgentRuntimeId): Promise<AgentActionResult> {
@@ -197,7 +197,7 @@ export class AgentRuntimeManager {
     this.#silence(runtime);
     const failedToo = this.#store(() => this.#state.resetRuntimeActivity(runtime));
     this.#state.setStatus(runtime, { connection: 'disconnected', errorCode: null });
-    return this.#answer(failed ?? failedToo);
+    return this.#answer(runtime, failed ?? failedToo);
   }
 
   async selfTest(runtime: AgentRuntimeId): Promise<AgentActionResult> {
@@ -228,7 +228,7 @@ export class AgentRuntimeManager {
     } catch (error) {
       return this.#failure(agentRuntimeErrorCodeFor(error, 'OPEN_FAILED'));
     }
-    return this.#answer();
+    return this.#answer(runtimeForTarget(target));
   }
 
   // -------------------------------------------------------------------------------- the end
@@ -303,7 +303,7 @@ export class AgentRuntimeManager {
       return this.#failure(errorCode);
     }
     this.#state.setStatus(runtime, status);
-    return this.#answer();
+    return this.#answer(runtime);
   }
 
   /** Brings back what the user has switched on, with an integration that fits. */
@@ -403,9 +403,9 @@ export class AgentRuntimeManager {
     if (!this.#hasEnded) this.#listeners.emit('overview', this.overview());
   }
 
-  /** After something of ours has changed the machine. */
-  async #answer(failed?: unknown): Promise<AgentActionResult> {
-    await this.#discoveries.refreshAll();
+  /** After something of ours has changed what this agent is like. */
+  async #answer(runtime: AgentRuntimeId, failed?: unknown): Promise<AgentActionResult> {
+    await this.#discoveries.refreshAnew(runtime);
     this.#emit();
     return failed ? this.#failure(agentRuntimeErrorCodeFor(failed, 'UPDATE_FAILED')) : this.#success();
   }

@@ -98,7 +98,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     adapters,
     routers,
     scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
-    askToolsAnew: () => probes.askToolsAnew(),
+    askToolsAnew: (runtime) => probes.askToolsAnew(runtime),
     launcher: new AgentRuntimeLauncher({
       ...shared,
       userDataDirectory,

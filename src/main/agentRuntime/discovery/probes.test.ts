@@ -99,4 +99,8 @@ test('tools are asked again only for a reason; the rest is looked at each time',
   expect([await scan(), await scan()]).toEqual([2, 0]);
   probes.askToolsAnew();
   expect([await scan(), await scan()]).toEqual([2, 0]);
+  probes.askToolsAnew('dsh');
+  expect(await scan()).toBe(0);
+  probes.askToolsAnew('codex');
+  expect(await scan()).toBe(2);
 });

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Clock } from '../../../shared/clock.ts';
+import type { AgentRuntimeId } from '../../../shared/values.ts';
 import { type OutsideTools, ToolError } from '../../base/outsideTools.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import {
@@ -33,7 +34,9 @@ interface ProbesGiven {
 }
 
 /** Processes, port and files are looked at each time; of the tools, which cost much more, the last answers are kept. */
-export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { askToolsAnew(): void } {
+export function defaultDiscoveryProbes(
+  given: ProbesGiven,
+): DiscoveryProbes & { askToolsAnew(runtime?: AgentRuntimeId): void } {
   const { machine, tools, resolveCommand, clock, others } = given;
   const { platform } = machine;
   const answers = new RememberedAnswers(clock);
@@ -44,7 +47,8 @@ export function defaultDiscoveryProbes(given: ProbesGiven): DiscoveryProbes & { 
   const workBuddy = workBuddyInstallPaths(machine);
 
   return {
-    askToolsAnew: () => answers.forget(),
+    // Every question begins with the name of its agent.
+    askToolsAnew: (runtime) => answers.forget(runtime),
 
     async codexApp(): Promise<SoftwareProbe> {
       const found = codexAppRoots(machine).filter(({ root }) => existsSync(root));

@@ -13,9 +13,9 @@ export class RememberedAnswers {
     this.#clock = clock;
   }
 
-  /** From now on every tool is asked anew. */
-  forget(): void {
-    this.#answers.clear();
+  /** From now on the tools are asked anew to whose questions this is the beginning. */
+  forget(beginning = ''): void {
+    for (const question of this.#answers.keys()) if (question.startsWith(beginning)) this.#answers.delete(question);
   }
 
   /** `file` is the tool itself: another version may answer something else. */

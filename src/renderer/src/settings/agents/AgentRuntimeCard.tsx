@@ -41,8 +41,8 @@ export function AgentRuntimeCard({ runtime, linking, overview }: AgentRuntimeCar
   const { language } = useLanguage();
   const texts = agentRuntimePanelTexts[language];
   const { running, notice } = usePart(linking.cards[runtime], (state) => state);
-  const { isInstalled, warnings, offers } = agentCard(runtime, overview);
-  const { enabled, activity } = overview.runtimes[runtime];
+  const { isInstalled, isObserving, warnings, offers } = agentCard(runtime, overview);
+  const { activity } = overview.runtimes[runtime];
   const isBusy = running !== null;
   const isBlocked = isBusy || !linking.isComplete;
 
@@ -68,7 +68,9 @@ export function AgentRuntimeCard({ runtime, linking, overview }: AgentRuntimeCar
     <Section heading={texts[runtime]} hint={texts[`${runtime}Hint`]}>
       <PluginManagementStatuses
         items={[
-          { id: 'enabled', value: enabled ? texts.enabled : texts.paused, tone: enabled ? 'positive' : 'neutral' },
+          isObserving
+            ? { id: 'enabled', value: texts.enabled, tone: 'positive' }
+            : { id: 'enabled', value: texts.paused, tone: 'neutral' },
           { id: 'activity', value: agentActivityLabels[language][activity], tone: activityTones[activity] },
         ]}
       />

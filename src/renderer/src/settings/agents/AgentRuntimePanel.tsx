@@ -31,6 +31,8 @@ export function AgentRuntimePanel({ runtimeIds }: { runtimeIds: readonly AgentRu
   const linking = useLive(() => new AgentLinking(settingsApi));
   const overview = linking.state;
   if (!overview) return <p className="soft awaited">…</p>;
+  // Until it has ended nobody knows what is linked, and a slow tool makes it long.
+  const isFirstScan = overview.discovery.targets.every(({ availability }) => availability === 'unknown');
   return (
     <>
       <Section kicker={texts.privacyBadge} heading={texts.title} hint={texts.subtitle}>
@@ -42,9 +44,15 @@ export function AgentRuntimePanel({ runtimeIds }: { runtimeIds: readonly AgentRu
         <p>{texts.realProof}</p>
         <Diagnostics linking={linking} overview={overview} runtimeIds={runtimeIds} />
       </Section>
-      {runtimeIds.map((runtime) => (
-        <AgentRuntimeCard key={runtime} runtime={runtime} linking={linking} overview={overview} />
-      ))}
+      {isFirstScan ? (
+        <p className="soft" role="status">
+          {texts.scanning}
+        </p>
+      ) : (
+        runtimeIds.map((runtime) => (
+          <AgentRuntimeCard key={runtime} runtime={runtime} linking={linking} overview={overview} />
+        ))
+      )}
       <RecentSessions overview={overview} runtimeIds={runtimeIds} />
     </>
   );
@@ -83,7 +91,7 @@ function Diagnostics({ linking, overview, runtimeIds }: PartProps & { linking: A
 function TargetDiagnosis(status: AgentRuntimeTargetStatus) {
   const { language } = useLanguage();
   const texts = agentRuntimePanelTexts[language];
-  const { target, detectedVersion, availability, integration, instance, eventHealth, errorCode } = status;
+  const { target, detectedVersion, availability, integration, instance, eventHealth } = status;
   const { installedPluginVersion, expectedPluginVersion, loadedPluginVersions, lastEventAt } = status;
   const chip = (id: string, state: string, value: string) => ({ id, value, tone: statusTone(state) });
   const facts = [
@@ -113,7 +121,6 @@ function TargetDiagnosis(status: AgentRuntimeTargetStatus) {
           </Fragment>
         ))}
       </p>
-      {errorCode === 'DEPENDENCY_UNAVAILABLE' && <p className="notice fair">{texts.dependencyUnavailable}</p>}
     </div>
   );
 }

@@ -31,6 +31,14 @@ test('the card of an agent offers what helps now', () => {
   const cases: [AgentRuntimeId, AgentRuntimeOverview, offers: string[], warnings?: string[]][] = [
     ['codex', overview({ codex_app: gone, codex_cli: gone }, false), ['install-software', '(open-app)', '(open-cli)']],
     ['codex', overview({ codex_cli: gone }, false), ['install', 'open-app', '(open-cli)']],
+    // As a kill during the linking leaves it.
+    ['codex', overview({ codex_cli: gone }), ['install', 'open-app', '(open-cli)']],
+    [
+      'dsh',
+      overview({ dsh_web: { ...here('broken'), errorCode: 'DEPENDENCY_UNAVAILABLE' } }),
+      ['open-dsh'],
+      ['previewWarning', 'dependencyUnavailable'],
+    ],
     [
       'codex',
       overview({ codex_app: here('disabled'), codex_cli: here('update_available') }, false),

@@ -18,6 +18,7 @@ export interface AgentOffer {
 
 export interface AgentCard {
   isInstalled: boolean;
+  isObserving: boolean;
   warnings: AgentTextKey[];
   offers: AgentOffer[];
 }
@@ -28,16 +29,19 @@ export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: Agen
   const someIs = (...states: AgentIntegrationState[]) =>
     targets.some(({ integration }) => states.includes(integration));
   const isMissing = targets.every(({ availability }) => availability === 'not_found');
-  const isInstalled = !targets.every(({ integration }) => integration === 'not_configured');
+  // Without it nothing can be installed or repaired, and nobody knows what is.
+  const lacksDependency = targets.some(({ errorCode }) => errorCode === 'DEPENDENCY_UNAVAILABLE');
+  const isInstalled = !lacksDependency && !targets.every(({ integration }) => integration === 'not_configured');
   const isNewer = someIs('newer_than_client');
-  const { enabled, lastEventAt } = runtimes[runtime];
+  const { lastEventAt } = runtimes[runtime];
+  const isObserving = runtimes[runtime].enabled && isInstalled;
 
   const offers: AgentOffer[] = [];
   const offer = (id: string, semantic: AgentOffer['semantic'], label: AgentTextKey, does: AgentOffer['does']) =>
     offers.push({ id, semantic, label, does });
 
   if (isMissing) offer('install-software', 'install', 'installSoftware', 'readSetup');
-  else if (!isInstalled) offer('install', 'install', 'install', 'install');
+  else if (!isInstalled && !lacksDependency) offer('install', 'install', 'install', 'install');
 
   if (someIs('trust_required')) {
     offers.push({
@@ -47,12 +51,12 @@ export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: Agen
       does: 'update',
       asks: 'confirmPermissionUpdate',
     });
-  } else if (someIs('disabled', 'broken')) offer('repair', 'repair', 'repair', 'update');
+  } else if (isInstalled && someIs('disabled', 'broken')) offer('repair', 'repair', 'repair', 'update');
   else if (someIs('update_available', 'stale', 'update_failed') && !isNewer) {
     offer('update', 'update', 'update', 'update');
   }
 
-  if (isInstalled && !enabled) offer('resume', 'resume', 'resume', 'resume');
+  if (isInstalled && !isObserving) offer('resume', 'resume', 'resume', 'resume');
   for (const { target, availability, instance } of targets) {
     const { id, label } = openings[target];
     offers.push({
@@ -64,18 +68,19 @@ export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: Agen
     });
   }
   if (isInstalled) offer('self-test', 'self-test', 'selfTest', 'selfTest');
-  if (enabled) {
+  if (isObserving) {
     offer('preview', 'preview', 'preview', 'preview');
     offer('pause', 'pause', 'pause', 'pause');
   }
 
   const warnings: AgentTextKey[] = [];
   if (runtime === 'dsh') warnings.push('previewWarning');
+  if (lacksDependency) warnings.push('dependencyUnavailable');
   if (someIs('restart_required')) warnings.push('restart');
   if (isNewer) warnings.push('newer');
   // Codex says nothing about hooks that it does not run yet.
-  if (runtime === 'codex' && isInstalled && enabled && !lastEventAt) warnings.push('trust');
-  return { isInstalled, warnings, offers };
+  if (runtime === 'codex' && isObserving && !lastEventAt) warnings.push('trust');
+  return { isInstalled, isObserving, warnings, offers };
 }
 
 const openings: Readonly<Record<AgentSourceId, { id: string; label: AgentTextKey }>> = {
