@@ -102,6 +102,7 @@ test('a pet moves in, is seen, gives way to the other one, and what was there be
   expect(manager.confirm('brindelkit', 'codex_cli')).toMatchObject({ ok: false, errorCode: 'NOT_READY' });
   expect(manager.confirm('brindelkit', 'chatgpt_web').ok).toBe(true);
 
+  expect((await manager.installAndActivate('mossbell')).ok).toBe(true);
   expect(await manager.restore('mossbell')).toMatchObject({
     ok: true,
     overview: { package: { backupAvailable: false } },

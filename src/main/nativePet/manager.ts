@@ -97,13 +97,18 @@ export class NativePetManager {
       const before = this.#config.selectionsBefore(wanted);
 
       stage = 'create-backup';
-      this.#state.keep(target, {
-        packageId: petId,
-        packageExisted,
-        appSelection: before.app,
-        cliSelection: before.cli,
-        createdAt: this.#now(),
-      });
+      // A second installation replaces nothing but the first, and must not take the place of what that has replaced.
+      const isSelected = before.app === wanted.app && before.cli === wanted.cli;
+      const isThere = isSelected && this.overview(petId).package.installState === 'current';
+      if (!isThere) {
+        this.#state.keep(target, {
+          packageId: petId,
+          packageExisted,
+          appSelection: before.app,
+          cliSelection: before.cli,
+          createdAt: this.#now(),
+        });
+      }
 
       stage = 'install-package';
       const build = (next: string) => {
