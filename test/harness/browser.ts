@@ -113,7 +113,7 @@ export class BrowserPage {
 
   /** Waits until the text or label can be reached, and presses it. */
   async click(text: string): Promise<void> {
-    const find = `(${findInPage})(${JSON.stringify(text)})`;
+    const find = `(${findInPage})(${JSON.stringify(text)}, true)`;
     const { x, y, width, height } = await until(`"${text}" in the browser`, () =>
       this.evaluate<Rectangle | null>(find),
     );
