@@ -24,7 +24,11 @@ export type ApplicationRuntimeErrorCode =
   | 'INSTALL_FAILED'
   | 'UPDATE_FAILED'
   | 'UNINSTALL_FAILED'
-  | 'OPEN_FAILED';
+  | 'OPEN_FAILED'
+  /** Something else has the name of our package there. */
+  | 'NAME_TAKEN'
+  | 'NO_PERMISSION'
+  | 'DISK_FULL';
 
 /** The last thing that happened in any of the applications. */
 export interface ApplicationActivitySignal {

@@ -7,6 +7,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { BlenderCommands, blenderRepositoryId } from './blender/commands.ts';
 import {
   assertSameBlenderExtension,
@@ -105,14 +106,16 @@ export class BlenderAdapter extends PackageAdapter {
   }
 
   #assertState(): void {
-    if (!this.#files.readInstallationId(this.#installationId)) throw new Error('Blender installation ID is invalid');
-    if (!this.#hasMarker()) throw new Error('Blender repository marker is missing');
+    if (!this.#files.readInstallationId(this.#installationId))
+      throw new AdapterError('Blender installation ID is invalid');
+    if (!this.#hasMarker()) throw new AdapterError('Blender repository marker is missing');
   }
 
   /** Fails for one that names another repository than ours. */
   #hasMarker(): boolean {
     const text = this.#files.readOptionalBoundedText(this.#marker, markerLimit);
-    if (text !== null && !isMarkerOf(this.#repository, text)) throw new Error('Blender repository marker is invalid');
+    if (text !== null && !isMarkerOf(this.#repository, text))
+      throw new AdapterError('Blender repository marker is invalid');
     return text !== null;
   }
 
@@ -120,7 +123,7 @@ export class BlenderAdapter extends PackageAdapter {
   #assertInstalledBytes(bundled: BlenderExtension): void {
     const installed = readInstalledBlenderExtension(this.#extension, this.#files);
     if ([installed, bundled].some(({ version }) => version !== blenderExtensionVersion)) {
-      throw new Error('Blender extension version differs');
+      throw new AdapterError('Blender extension version differs');
     }
     assertSameBlenderExtension(installed, bundled);
   }
@@ -200,7 +203,10 @@ export class BlenderAdapter extends PackageAdapter {
   async #uninstall(): Promise<void> {
     if (this.#hasMarker()) {
       const product = this.#application.find();
-      if (!product) throw new Error('Blender is unavailable; repository removal was not attempted');
+      if (!product)
+        throw new AdapterError('Blender is unavailable; repository removal was not attempted', {
+          code: 'SOFTWARE_NOT_FOUND',
+        });
       const blender = new BlenderCommands(product.executablePath, this.#given);
       // It refuses to remove what is damaged. The repository goes in any case, and all that is in it.
       if (this.#files.pathExists(this.#extension)) await blender.remove().catch(() => {});

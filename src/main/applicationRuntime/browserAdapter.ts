@@ -4,6 +4,7 @@ import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { assertBrowserExtensionPackage, copyBrowserExtension } from './browser/extensionPackage.ts';
 import {
   isOurManifest,
@@ -68,8 +69,9 @@ export class BrowserAdapter extends PackageAdapter {
     const products = this.#findProducts();
     if (action === 'probe') return this.#probe(products);
     const [first] = products;
-    if (!first) throw new Error('Chrome or Edge is unavailable');
-    if (!products.every(({ compatible }) => compatible)) throw new Error('Chrome or Edge version is unsupported');
+    if (!first) throw new AdapterError('Chrome or Edge is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
+    if (!products.every(({ compatible }) => compatible))
+      throw new AdapterError('Chrome or Edge version is unsupported', { code: 'UNSUPPORTED_VERSION' });
     if (action === 'open') {
       await this.#open(first);
       return null;
@@ -109,7 +111,7 @@ export class BrowserAdapter extends PackageAdapter {
       }
       installedExtensionVersion = assertBrowserExtensionPackage(this.#extension, this.#files);
       if (this.#files.readInstallationId(this.#installationId) === null) {
-        throw new Error('Browser installation ID is invalid');
+        throw new AdapterError('Browser installation ID is invalid');
       }
       this.#validateNativeHost(manifests);
       return { integration: 'installed', installedExtensionVersion };
@@ -121,19 +123,20 @@ export class BrowserAdapter extends PackageAdapter {
   #validateNativeHost(manifests: readonly string[]): void {
     const host = this.#hostPath();
     const state = statusOf(host);
-    if (!state?.isFile()) throw new Error('Browser native host executable is invalid');
+    if (!state?.isFile()) throw new AdapterError('Browser native host executable is invalid');
     if (process.platform !== 'win32' && !(state.mode & 0o111)) {
-      throw new Error('Browser native host executable is not executable');
+      throw new AdapterError('Browser native host executable is not executable');
     }
     for (const path of manifests) {
       const manifest = readNativeHostManifest(this.#files.readBoundedText(path, smallFileLimit));
-      if (!isOurManifest(manifest) || manifest.path !== host) throw new Error('Browser native host manifest differs');
+      if (!isOurManifest(manifest) || manifest.path !== host)
+        throw new AdapterError('Browser native host manifest differs');
     }
   }
 
   /** A whole integration has passed every check already. */
   #selfTest(products: readonly BrowserProduct[]): void {
-    if (this.#probe(products).integration !== 'installed') throw new Error('Browser integration is not current');
+    if (this.#probe(products).integration !== 'installed') throw new AdapterError('Browser integration is not current');
     this.#files.preparePrivateDirectory(this.#outbox);
   }
 
@@ -145,7 +148,7 @@ export class BrowserAdapter extends PackageAdapter {
     for (const path of manifests) {
       const manifest = files.readOptionalBoundedText(path, smallFileLimit);
       if (manifest !== null && readNativeHostManifest(manifest).name !== nativeMessagingHostName) {
-        throw new Error('Browser native host namespace is occupied');
+        throw new AdapterError('Browser native host namespace is occupied', { code: 'NAME_TAKEN' });
       }
     }
     const launcher = nativeHostLauncher(this.#given);
@@ -189,14 +192,14 @@ export class BrowserAdapter extends PackageAdapter {
 
   #refuseForeignExtension(): void {
     if (statusOf(this.#extension)?.isDirectory() === false) {
-      throw new Error('Browser extension target must be a real directory');
+      throw new AdapterError('Browser extension target must be a real directory');
     }
   }
 
   #hostPath(): string {
     const { nativeHostAppPath, nativeHostExecutablePath } = this.#given;
     if (nativeHostAppPath !== undefined) return this.#launcher;
-    if (!isAbsolute(nativeHostExecutablePath)) throw new Error('Browser native host executable is unavailable');
+    if (!isAbsolute(nativeHostExecutablePath)) throw new AdapterError('Browser native host executable is unavailable');
     return nativeHostExecutablePath;
   }
 }

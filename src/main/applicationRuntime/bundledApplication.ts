@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import type { OutsideTools, ToolStart } from '../base/outsideTools.ts';
 import { readRealFile, statusOf } from '../base/realFile.ts';
 import type { ApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 
 interface Product {
   appPath: string;
@@ -47,8 +48,9 @@ export class BundledApplication {
   /** Fails unless it is there and can be linked. */
   require(): Product {
     const product = this.find();
-    if (!product) throw new Error(`${this.#name} is unavailable`);
-    if (!this.#isCompatible(product.version)) throw new Error(`${this.#name} version is unsupported`);
+    if (!product) throw new AdapterError(`${this.#name} is unavailable`, { code: 'SOFTWARE_NOT_FOUND' });
+    if (!this.#isCompatible(product.version))
+      throw new AdapterError(`${this.#name} version is unsupported`, { code: 'UNSUPPORTED_VERSION' });
     return product;
   }
 

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { z } from 'zod';
 import { decodeBase64 } from '../base/base64.ts';
 import type { ApplicationRuntimeAdapter } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { blenderExtensionId } from './blender/extensionPackage.ts';
 import { browserPermissions, exactly } from './browser/extensionPackage.ts';
 import { pinnedBrowserExtensionOrigin } from './browser/identity.ts';
@@ -36,19 +37,20 @@ export function assertApplicationResourceIdentity(
   const assertManifest = (schema: z.ZodObject, complaint: string) => {
     const manifest = parseRecord(`${pluginId} 资源清单无效`, files.get('manifest.json'));
     const ours = schema.extend({ version: z.literal(expectedExtensionVersion) });
-    if (!ours.safeParse(manifest).success) throw new Error(complaint);
+    if (!ours.safeParse(manifest).success) throw new AdapterError(complaint);
   };
   if (runtimeId === 'browser') assertManifest(browserManifest, '浏览器扩展身份、版本或权限边界不匹配');
   if (runtimeId === 'obsidian') assertManifest(obsidianManifest, 'Obsidian 插件身份或桌面权限边界不匹配');
   if (['vscode', 'jetbrains', 'blender'].includes(runtimeId)) {
     const archive = [...files].find(([name]) => /\.(vsix|jar|zip)$/.test(name))?.[1];
     const isArchive = archive && archive.length >= 4 && archive.toString('latin1', 0, 2) === 'PK';
-    if (!isArchive) throw new Error(`${pluginId} 扩展包不是有效 ZIP 格式`);
+    if (!isArchive) throw new AdapterError(`${pluginId} 扩展包不是有效 ZIP 格式`);
   }
   if (runtimeId === 'blender') {
     const manifest = String(files.get('source/blender_manifest.toml'));
     const told = [`id = "${blenderExtensionId}"`, `version = "${expectedExtensionVersion}"`, 'SPDX:GPL-3.0-or-later'];
-    if (!told.every((text) => manifest.includes(text))) throw new Error('Blender 扩展身份、版本或 GPL 许可不匹配');
+    if (!told.every((text) => manifest.includes(text)))
+      throw new AdapterError('Blender 扩展身份、版本或 GPL 许可不匹配');
   }
 }
 
@@ -56,8 +58,8 @@ function parseRecord(complaint: string, bytes: Buffer | undefined): object {
   try {
     const record: unknown = JSON.parse(String(bytes));
     if (typeof record === 'object' && record !== null && !Array.isArray(record)) return record;
-    throw new Error('清单必须是 JSON 对象');
+    throw new AdapterError('清单必须是 JSON 对象');
   } catch (cause) {
-    throw new Error(complaint, { cause });
+    throw new AdapterError(complaint, { cause });
   }
 }

@@ -5,6 +5,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import { isMissing, readRealFile, statusOf } from '../base/realFile.ts';
 import type { SwapNames } from '../base/swapFolder.ts';
+import { AdapterError } from './adapterError.ts';
 
 interface Words {
   /** A folder that is a link or no folder at all. */
@@ -123,7 +124,7 @@ export class IntegrationFiles {
   /** Fails for a missing file, for anything but a file, and for one of another size than expected. */
   readBoundedFile(path: string, limit: number, atLeast = 0): Buffer {
     const bytes = this.#refusing(this.#words.file, () => readRealFile(path, limit));
-    if (!bytes || bytes.length < atLeast) throw new Error(this.#words.file);
+    if (!bytes || bytes.length < atLeast) throw new AdapterError(this.#words.file);
     return bytes;
   }
 
@@ -141,7 +142,7 @@ export class IntegrationFiles {
     try {
       return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
     } catch {
-      throw new Error(this.#words.file);
+      throw new AdapterError(this.#words.file);
     }
   }
 
@@ -190,7 +191,7 @@ export class IntegrationFiles {
   /** Fails when something else lies there, which is not ours to remove or replace. */
   hasOwnFile(path: string): boolean {
     const state = statusOf(path);
-    if (state && !state.isFile()) throw new Error(this.#words.removal);
+    if (state && !state.isFile()) throw new AdapterError(this.#words.removal);
     return state !== undefined;
   }
 
@@ -221,7 +222,7 @@ export class IntegrationFiles {
 
   #prepare(path: string, refusal: string): void {
     if (!this.pathExists(path)) this.#disk.createFolder(path);
-    if (!statusOf(path)?.isDirectory()) throw new Error(refusal);
+    if (!statusOf(path)?.isDirectory()) throw new AdapterError(refusal);
   }
 
   #isOwn(folder: string): boolean {
@@ -236,7 +237,7 @@ export class IntegrationFiles {
     try {
       return read();
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ELOOP') throw new Error(refusal);
+      if ((error as NodeJS.ErrnoException).code === 'ELOOP') throw new AdapterError(refusal);
       throw error;
     }
   }

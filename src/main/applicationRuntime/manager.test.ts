@@ -17,6 +17,7 @@ import {
   type ApplicationRuntimeAdapter,
   emptyApplicationDiscovery,
 } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { ApplicationRuntimeManager, type ApplicationRuntimeManagerGiven } from './manager.ts';
 import { sampleEvent } from './sampleEvent.fixture.ts';
 
@@ -154,6 +155,30 @@ test('actions answer what holds now, one after the other, and a failed one chang
     const overview = { vscode: { integration: 'installed', errorCode } };
     expect(await manager[action]('vscode')).toMatchObject({ ok: false, errorCode, overview });
   }
+  await manager.shutdown();
+});
+
+test('the log learns why an action has failed and nothing of the user, who is told what can be mended', async () => {
+  const reasons: unknown[] = [];
+  const log = { logInfo: (_: string, details?: object) => void reasons.push(details), logError: () => {} };
+  const manager = await start({ log });
+  const codes: unknown[] = [];
+  for (const error of [
+    new AdapterError('Plugin namespace is occupied', { code: 'NAME_TAKEN' }),
+    Object.assign(new Error('ENOSPC: no space left, open /home/ada/secret'), { code: 'ENOSPC' }),
+    new Error('Unexpected token in {"my":"note"}'),
+  ]) {
+    vscode = () => Promise.reject(error);
+    const answer = await manager.install('vscode');
+    codes.push(!answer.ok && answer.errorCode);
+  }
+  expect(codes).toEqual(['NAME_TAKEN', 'DISK_FULL', 'INSTALL_FAILED']);
+  const failed = { application: 'vscode', action: 'install' };
+  expect(reasons).toEqual([
+    { ...failed, reason: 'Plugin namespace is occupied' },
+    { ...failed, reason: 'ENOSPC' },
+    { ...failed, reason: null },
+  ]);
   await manager.shutdown();
 });
 

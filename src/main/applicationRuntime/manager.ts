@@ -14,6 +14,7 @@ import { Inbox } from '../base/inbox.ts';
 import type { Log } from '../base/log.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { ApplicationAdapterAction, ApplicationEventRouter, ApplicationRuntimeAdapter } from './adapter.ts';
+import { loggedReasonOf, mendableCauseOf } from './adapterError.ts';
 import { ApplicationLink } from './applicationLink.ts';
 import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
 import { applicationEventActivity, applicationOutboxFileName } from './eventTypes.ts';
@@ -256,11 +257,11 @@ export class ApplicationRuntimeManager {
   ): Promise<ApplicationActionResult> {
     try {
       await this.#links[application].perform(action, errorCode);
-    } catch {
-      // What the adapter says may name the user's folders.
-      this.#given.log.logInfo('applicationRuntime.actionFailed', { application, action });
+    } catch (error) {
+      const reason = loggedReasonOf(error);
+      this.#given.log.logInfo('applicationRuntime.actionFailed', { application, action, reason });
       this.#emit();
-      return { ok: false, overview: this.overview(), errorCode };
+      return { ok: false, overview: this.overview(), errorCode: mendableCauseOf(error) ?? errorCode };
     }
     this.#emit();
     return { ok: true, overview: this.overview() };

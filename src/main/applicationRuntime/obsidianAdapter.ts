@@ -5,6 +5,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
@@ -77,7 +78,7 @@ export class ObsidianAdapter extends PackageAdapter {
 
   async #selectVault(): Promise<string> {
     const chosen = await this.#given.selectVault();
-    if (!chosen) throw new Error('Obsidian vault selection was cancelled');
+    if (!chosen) throw new AdapterError('Obsidian vault selection was cancelled');
     const vault = resolve(chosen);
     assertObsidianVault(vault);
     return vault;
@@ -91,7 +92,7 @@ export class ObsidianAdapter extends PackageAdapter {
 
   #requireSelectedVault(): string {
     const vault = this.#readSelectedVault();
-    if (vault === null) throw new Error('No Obsidian vault has been selected');
+    if (vault === null) throw new AdapterError('No Obsidian vault has been selected');
     assertObsidianVault(vault);
     return vault;
   }
@@ -102,7 +103,7 @@ export class ObsidianAdapter extends PackageAdapter {
   #readPlugin(folder: string): { version: string; contents: Buffer[] } {
     assertPluginIsFolder(folder);
     if (readdirSync(folder).sort().join('/') !== obsidianPluginFiles.join('/')) {
-      throw new Error('Obsidian plugin inventory differs');
+      throw new AdapterError('Obsidian plugin inventory differs');
     }
     const contents = obsidianPluginFiles.map((name) =>
       this.#files.readBoundedFile(join(folder, name), pluginFileLimit),
@@ -128,7 +129,7 @@ export class ObsidianAdapter extends PackageAdapter {
         return notInstalled;
       }
       if (vault === null || !this.#files.readInstallationId(this.#installationId)) {
-        throw new Error('Obsidian integration state is incomplete');
+        throw new AdapterError('Obsidian integration state is incomplete');
       }
       assertObsidianVault(vault);
       const { version } = this.#readPlugin(pluginIn(vault));
@@ -145,7 +146,7 @@ export class ObsidianAdapter extends PackageAdapter {
     const target = pluginIn(vault);
     this.#files.prepareApplicationDirectory(join(target, '..'));
     if (this.#files.pathExists(target) && !this.#isOurs(target)) {
-      throw new Error('Obsidian plugin namespace is occupied');
+      throw new AdapterError('Obsidian plugin namespace is occupied', { code: 'NAME_TAKEN' });
     }
     const id = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
     const build = (next: string) => {
@@ -171,7 +172,8 @@ export class ObsidianAdapter extends PackageAdapter {
       const target = pluginIn(vault);
       mendSwap(target, { names: besidePlugin, disk: this.#disk });
       if (this.#files.pathExists(target)) {
-        if (!this.#isOurs(target)) throw new Error('Obsidian plugin namespace is not owned by Vantrel Pal');
+        if (!this.#isOurs(target))
+          throw new AdapterError('Obsidian plugin namespace is not owned by Vantrel Pal', { code: 'NAME_TAKEN' });
         // Half a plugin would belong to nobody.
         const aside = join(target, '..', besidePlugin(pluginId, crypto.randomUUID()).next);
         this.#disk.rename(target, aside);
@@ -186,12 +188,13 @@ export class ObsidianAdapter extends PackageAdapter {
     const installed = this.#readPlugin(pluginIn(this.#requireSelectedVault()));
     const { contents } = this.#readPlugin(this.resource);
     if (!contents.every((content, index) => installed.contents[index]?.equals(content))) {
-      throw new Error('Installed Obsidian plugin differs');
+      throw new AdapterError('Installed Obsidian plugin differs');
     }
-    if (!this.#files.readInstallationId(this.#installationId)) throw new Error('Obsidian installation ID is invalid');
+    if (!this.#files.readInstallationId(this.#installationId))
+      throw new AdapterError('Obsidian installation ID is invalid');
     this.#files.prepareOwnFolders();
     const found = this.#probe();
-    if (found.integration !== 'installed') throw new Error('Obsidian plugin is not current');
+    if (found.integration !== 'installed') throw new AdapterError('Obsidian plugin is not current');
     return found;
   }
 }
@@ -204,20 +207,20 @@ const isRealFolder = (path: string) => statusOf(path)?.isDirectory() === true;
 const isCompatible = (version: string) => Number(/^\d+(?=\.|$)/.exec(version)?.[0] ?? 0) >= oldestMajorVersion;
 
 function assertObsidianVault(vault: string): void {
-  if (!isAbsolute(vault)) throw new Error('Obsidian vault path must be absolute');
+  if (!isAbsolute(vault)) throw new AdapterError('Obsidian vault path must be absolute');
   if (!isRealFolder(vault) || !isRealFolder(join(vault, '.obsidian'))) {
-    throw new Error('Obsidian vault must contain a real .obsidian directory');
+    throw new AdapterError('Obsidian vault must contain a real .obsidian directory');
   }
 }
 
 function assertPluginIsFolder(path: string): void {
-  if (!isRealFolder(path)) throw new Error('Obsidian plugin must be a real directory');
+  if (!isRealFolder(path)) throw new AdapterError('Obsidian plugin must be a real directory');
 }
 
 function parseJson<Schema extends z.ZodType>(text: string, schema: Schema, refusal: string): z.output<Schema> {
   try {
     return schema.parse(JSON.parse(text));
   } catch {
-    throw new Error(refusal);
+    throw new AdapterError(refusal);
   }
 }

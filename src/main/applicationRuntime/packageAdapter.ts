@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import type { ApplicationAdapterAction, ApplicationDiscovery, ApplicationRuntimeAdapter } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 
 /** What of ours is in an application. */
 export type FoundIntegration = Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'>;
@@ -18,14 +19,14 @@ export abstract class PackageAdapter implements ApplicationRuntimeAdapter {
   /** `application` and `kind` name the package where a path is refused. `folders`: where the adapter keeps its own files. */
   constructor(application: string, kind: string, resource: string, folders: readonly string[] = []) {
     if (![resource, ...folders].every((path) => isAbsolute(path))) {
-      throw new Error(`${application} integration paths must be absolute`);
+      throw new AdapterError(`${application} integration paths must be absolute`);
     }
     this.resource = resource;
     this.#packageName = `${application} ${kind}`;
   }
 
   setResourcePath(path: string): void {
-    if (!isAbsolute(path)) throw new Error(`${this.#packageName} path must be absolute`);
+    if (!isAbsolute(path)) throw new AdapterError(`${this.#packageName} path must be absolute`);
     this.resource = path;
   }
 

@@ -1,5 +1,7 @@
 /** The texts by which a shell learns of the pet: the hook script, and a block in the start-up file that runs it. */
 
+import { AdapterError } from './adapterError.ts';
+
 export const shellKinds = ['zsh', 'bash', 'fish'] as const;
 export type ShellKind = (typeof shellKinds)[number];
 
@@ -10,7 +12,7 @@ const endMarker = '# <<< Vantrel Pal shell integration <<<';
 const forbiddenTokens = ['BASH_COMMAND', 'history ', 'fc ', 'pwd', 'ITERM_SESSION_ID'];
 
 function quotable(path: string): string {
-  if (/[\r\n\0]/.test(path)) throw new Error('Shell integration path is invalid');
+  if (/[\r\n\0]/.test(path)) throw new AdapterError('Shell integration path is invalid');
   return path;
 }
 const quotePosixPath = (path: string) => `'${quotable(path).replaceAll("'", "'\\''")}'`;
@@ -41,8 +43,8 @@ export function removeShellIntegrationBlock(text: string): string {
   const begin = text.indexOf(beginMarker);
   const end = text.indexOf(endMarker);
   if (begin < 0 && end < 0) return text;
-  if (begin < 0 || end < begin) throw new Error('Shell integration marker is malformed');
-  if (text.includes(beginMarker, begin + 1)) throw new Error('Shell integration marker is duplicated');
+  if (begin < 0 || end < begin) throw new AdapterError('Shell integration marker is malformed');
+  if (text.includes(beginMarker, begin + 1)) throw new AdapterError('Shell integration marker is duplicated');
   return cut(text, begin, end + endMarker.length);
 }
 
@@ -73,7 +75,8 @@ export function fillShellTemplate(
     __VANTREL_VERSION__: version,
   };
   const known = new RegExp(Object.keys(fillings).join('|'), 'g');
-  if (template.replace(known, '').includes('__VANTREL_')) throw new Error('Shell integration template is incomplete');
+  if (template.replace(known, '').includes('__VANTREL_'))
+    throw new AdapterError('Shell integration template is incomplete');
   const script = template.replace(known, (name) => fillings[name] ?? '');
   assertShellPrivacyBoundary(script, { kind, outbox });
   return script;
@@ -83,9 +86,9 @@ export function fillShellTemplate(
 export function assertShellPrivacyBoundary(script: string, { kind, outbox }: HookContent): void {
   const text = script.replaceAll(quoteFor(kind)(outbox), '').replaceAll(/[0-9a-f]{32}/g, '');
   const token = forbiddenTokens.find((token) => text.includes(token));
-  if (token) throw new Error(`Shell integration privacy boundary contains forbidden token: ${token}`);
+  if (token) throw new AdapterError(`Shell integration privacy boundary contains forbidden token: ${token}`);
   if (!text.includes('VANTREL_PAL_COMMAND_TEXT_IS_IGNORED')) {
-    throw new Error('Shell integration privacy assertion is missing');
+    throw new AdapterError('Shell integration privacy assertion is missing');
   }
 }
 

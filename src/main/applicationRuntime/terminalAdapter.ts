@@ -5,6 +5,7 @@ import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { readBundleShortVersion } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
@@ -91,7 +92,7 @@ export class TerminalAdapter extends PackageAdapter {
     // With the first look of a pet or its plugin, and whenever something is done.
     if (action !== 'probe' || this.#orderedFor !== this.resource) this.#putInOrder(shell);
     if (action === 'probe') return this.#probe(shell);
-    if (!shell) throw new Error('No supported interactive shell was found');
+    if (!shell) throw new AdapterError('No supported interactive shell was found', { code: 'SOFTWARE_NOT_FOUND' });
     if (action === 'open') {
       await this.#open();
       return null;
@@ -330,7 +331,7 @@ export class TerminalAdapter extends PackageAdapter {
 
   async #selfTest(shell: Shell): Promise<ApplicationDiscovery> {
     const found = await this.#probe(shell);
-    if (found.integration !== 'installed') throw new Error('Shell integration is not current');
+    if (found.integration !== 'installed') throw new AdapterError('Shell integration is not current');
     const path = this.#scriptPath(shell.kind);
     assertShellPrivacyBoundary(this.#files.readBoundedText(path, scriptLimit), this.#hook(shell.kind));
     await this.#given.tools.run(shell.path, ['-n', path], { timeLimitMs: 10_000, outputLimitBytes: 131_072 });
@@ -343,7 +344,7 @@ export class TerminalAdapter extends PackageAdapter {
     if (openCommand) return tools.launch(openCommand, openArguments ?? [], { folder });
     const { path } = await this.#readTerminalProduct();
     // Elsewhere the command of this name is for something else.
-    if (platform !== 'darwin' || !path) throw new Error('No terminal was found');
+    if (platform !== 'darwin' || !path) throw new AdapterError('No terminal was found', { code: 'SOFTWARE_NOT_FOUND' });
     await tools.launch('/usr/bin/open', openArguments ?? ['-a', path], { folder });
   }
 }

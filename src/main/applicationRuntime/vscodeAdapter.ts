@@ -4,6 +4,7 @@ import type { OutsideTools } from '../base/outsideTools.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { PackageAdapter } from './packageAdapter.ts';
 
 const extensionId = 'vantrel.vantrel-pal';
@@ -43,7 +44,7 @@ export class VscodeAdapter extends PackageAdapter {
     const tool = this.#resolveCommand();
     if (action === 'probe') return this.#probe(tool);
     if (action === 'self-test') return this.#selfTest(tool);
-    if (!tool) throw new Error('VS Code CLI is unavailable');
+    if (!tool) throw new AdapterError('VS Code CLI is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
     if (action === 'open') {
       const environment = this.#commandEnvironment();
       await this.#given.tools.launch(tool, [...this.#profile(), '--new-window'], { environment });
@@ -117,12 +118,12 @@ export class VscodeAdapter extends PackageAdapter {
 
   async #selfTest(tool: string | undefined): Promise<ApplicationDiscovery> {
     if (readFileSync(this.resource).length < leastPackageBytes) {
-      throw new Error('VS Code extension package is incomplete');
+      throw new AdapterError('VS Code extension package is incomplete');
     }
-    if (!tool) throw new Error('VS Code CLI is unavailable');
+    if (!tool) throw new AdapterError('VS Code CLI is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
     const found = await this.#ask(tool);
     if (found.installedExtensionVersion !== this.expectedExtensionVersion) {
-      throw new Error('VS Code extension is not current');
+      throw new AdapterError('VS Code extension is not current');
     }
     return found;
   }

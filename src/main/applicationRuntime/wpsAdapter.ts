@@ -3,6 +3,7 @@ import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
+import { AdapterError } from './adapterError.ts';
 import { openBundle } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
@@ -88,9 +89,10 @@ export class WpsAdapter extends PackageAdapter {
     if (action === 'uninstall') await this.#uninstall();
     else if (action !== 'probe') {
       const product = await this.#resolveProduct();
-      if (!product) throw new Error('WPS Office is unavailable');
+      if (!product) throw new AdapterError('WPS Office is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
       if (action === 'self-test') this.#selfTest(product);
-      else if (!product.compatible) throw new Error('WPS version is unsupported');
+      else if (!product.compatible)
+        throw new AdapterError('WPS version is unsupported', { code: 'UNSUPPORTED_VERSION' });
       else if (action === 'open') {
         await openBundle(this.#given, product);
         return null;
@@ -143,12 +145,12 @@ export class WpsAdapter extends PackageAdapter {
     const record = parseWpsOwnershipState(this.#readState(this.#ownershipPath));
     const { extensionVersion } = record;
     const { hostVersion } = parseWpsBridgeState(this.#readState(this.#bridgePath), [extensionVersion]);
-    if (product && hostVersion !== `wps-${product.version}`) throw new Error('WPS bridge state is invalid');
+    if (product && hostVersion !== `wps-${product.version}`) throw new AdapterError('WPS bridge state is invalid');
     const publish = this.#readPublish();
-    if (!publish) throw new Error('WPS publish manifest is missing');
+    if (!publish) throw new AdapterError('WPS publish manifest is missing');
     assertOwnedPublishEntries(publish, [extensionVersion]);
     if (countOwnedEntries(publish) !== wpsAppTypes.length) {
-      throw new Error('WPS publish manifest is missing owned entries');
+      throw new AdapterError('WPS publish manifest is missing owned entries');
     }
     for (const type of wpsAppTypes) {
       assertWpsComponentDigests(this.#files, this.#componentPath(type, extensionVersion), [record.fileDigests[type]]);

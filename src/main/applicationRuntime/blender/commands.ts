@@ -1,5 +1,6 @@
 import { type OutsideTools, ToolError } from '../../base/outsideTools.ts';
 import type { Environment } from '../../base/userEnvironment.ts';
+import { AdapterError } from '../adapterError.ts';
 import { blenderExtensionId } from './extensionPackage.ts';
 
 export const blenderRepositoryId = 'vantrel_pal';
@@ -44,7 +45,7 @@ export class BlenderCommands {
     try {
       return await this.#tools.run(this.#executable, ['--command', 'extension', ...command], options);
     } catch (cause) {
-      throw cause instanceof ToolError ? new Error(describe(cause), { cause }) : cause;
+      throw cause instanceof ToolError ? new AdapterError(describe(cause), { cause }) : cause;
     }
   }
 }

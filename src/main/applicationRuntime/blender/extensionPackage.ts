@@ -4,6 +4,7 @@ import { buffer } from 'node:stream/consumers';
 import { fromBufferPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
 import { readRealFile, statusOf } from '../../base/realFile.ts';
+import { AdapterError } from '../adapterError.ts';
 import type { IntegrationFiles } from '../integrationFiles.ts';
 
 export const blenderExtensionId = 'vantrel_pal_linking';
@@ -28,44 +29,47 @@ const areAll = (names: readonly string[]) => [...names].sort().join('/') === ble
 
 export async function readBlenderExtensionArchive(path: string): Promise<BlenderExtension> {
   const bytes = readRealFile(path, archiveLimit);
-  if (!bytes) throw new Error('Blender extension archive is invalid');
+  if (!bytes) throw new AdapterError('Blender extension archive is invalid');
   const zip = await fromBufferPromise(bytes).catch((cause) => {
-    throw new Error('Blender extension archive could not be opened', { cause });
+    throw new AdapterError('Blender extension archive could not be opened', { cause });
   });
   const files: Record<string, Buffer> = {};
   for await (const entry of zip.eachEntry()) {
     if (!isOneOfThem(entry.fileName) || entry.uncompressedSize > fileLimit) {
-      throw new Error('Blender extension archive entry is invalid');
+      throw new AdapterError('Blender extension archive entry is invalid');
     }
     try {
       // This fails as soon as there is more than the entry has promised.
       files[entry.fileName] = await buffer(await zip.openReadStreamPromise(entry));
     } catch (cause) {
-      throw new Error('Blender extension archive entry could not be read', { cause });
+      throw new AdapterError('Blender extension archive entry could not be read', { cause });
     }
   }
-  if (!areAll(Object.keys(files))) throw new Error('Blender extension archive inventory differs');
+  if (!areAll(Object.keys(files))) throw new AdapterError('Blender extension archive inventory differs');
   return assertBlenderExtensionContract(files as Files);
 }
 
 /** The extension as Blender has unpacked it. */
 export function readInstalledBlenderExtension(folder: string, files: IntegrationFiles): BlenderExtension {
-  if (!statusOf(folder)?.isDirectory()) throw new Error('Blender extension must be a real directory');
+  if (!statusOf(folder)?.isDirectory()) throw new AdapterError('Blender extension must be a real directory');
   const names = readdirSync(folder);
-  if (!areAll(names.filter((name) => name !== cacheName))) throw new Error('Blender extension inventory differs');
+  if (!areAll(names.filter((name) => name !== cacheName)))
+    throw new AdapterError('Blender extension inventory differs');
   if (names.includes(cacheName)) assertPythonCache(join(folder, cacheName));
   const contents = blenderExtensionFiles.map((name) => [name, files.readBoundedFile(join(folder, name), fileLimit)]);
   return assertBlenderExtensionContract(Object.fromEntries(contents));
 }
 
 function assertPythonCache(folder: string): void {
-  if (!statusOf(folder)?.isDirectory()) throw new Error('Blender extension Python cache must be a real directory');
+  if (!statusOf(folder)?.isDirectory())
+    throw new AdapterError('Blender extension Python cache must be a real directory');
   const names = readdirSync(folder);
-  if (names.length > cacheLimit) throw new Error('Blender extension Python cache exceeds inventory limit');
+  if (names.length > cacheLimit) throw new AdapterError('Blender extension Python cache exceeds inventory limit');
   for (const name of names) {
-    if (!cacheFile.test(name)) throw new Error('Blender extension Python cache inventory differs');
+    if (!cacheFile.test(name)) throw new AdapterError('Blender extension Python cache inventory differs');
     const state = statusOf(join(folder, name));
-    if (!state?.isFile() || state.size > fileLimit) throw new Error('Blender extension Python cache entry is invalid');
+    if (!state?.isFile() || state.size > fileLimit)
+      throw new AdapterError('Blender extension Python cache entry is invalid');
   }
 }
 
@@ -80,13 +84,13 @@ function assertBlenderExtensionContract(files: Files): BlenderExtension {
     manifest.includes('[permissions]') &&
     manifest.includes('files =') &&
     files['__init__.py'].includes('"application": "blender"');
-  if (!version || !isKept) throw new Error('Blender extension manifest or privacy contract is invalid');
+  if (!version || !isKept) throw new AdapterError('Blender extension manifest or privacy contract is invalid');
   return { version, files };
 }
 
 export function assertSameBlenderExtension(one: BlenderExtension, other: BlenderExtension): void {
   if (!blenderExtensionFiles.every((name) => one.files[name].equals(other.files[name]))) {
-    throw new Error('Installed Blender extension differs');
+    throw new AdapterError('Installed Blender extension differs');
   }
 }
 

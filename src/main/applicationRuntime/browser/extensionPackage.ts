@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { parseJson } from '../../../shared/json.ts';
 import type { Disk } from '../../base/disk.ts';
 import { statusOf } from '../../base/realFile.ts';
+import { AdapterError } from '../adapterError.ts';
 import type { IntegrationFiles } from '../integrationFiles.ts';
 import { browserIntegrationVersion } from './identity.ts';
 
@@ -54,21 +55,21 @@ const forbiddenContent = ['location', 'document.', 'innerText', 'textContent', '
 
 function refuse(text: string, words: readonly string[], complaint: string): void {
   const found = words.find((word) => text.includes(word));
-  if (found) throw new Error(`${complaint}${found}`);
+  if (found) throw new AdapterError(`${complaint}${found}`);
 }
 
 /** Answers the version of the extension in a folder. Fails for one that is incomplete or could learn too much. */
 export function assertBrowserExtensionPackage(folder: string, files: IntegrationFiles): string {
-  if (!statusOf(folder)?.isDirectory()) throw new Error('Browser extension package must be a real directory');
+  if (!statusOf(folder)?.isDirectory()) throw new AdapterError('Browser extension package must be a real directory');
   if (!sameMembers(readdirSync(folder), browserExtensionFiles)) {
-    throw new Error('Browser extension package inventory differs');
+    throw new AdapterError('Browser extension package inventory differs');
   }
   const texts = new Map(
     browserExtensionFiles.map((name) => [name, files.readBoundedFile(join(folder, name), fileLimit).toString('utf8')]),
   );
   const manifest = parseJson(texts.get('manifest.json')!);
   const { success, data } = ManifestSchema.safeParse(manifest);
-  if (!success) throw new Error('Browser extension manifest contract differs');
+  if (!success) throw new AdapterError('Browser extension manifest contract differs');
   refuse(JSON.stringify(manifest), forbiddenPermissions, 'Browser extension has forbidden permission ');
   refuse(texts.get('service-worker.js')!, forbiddenMetadata, 'Browser extension reads forbidden metadata: ');
   for (const slot of siteSlots) {

@@ -3,6 +3,7 @@ import { isAbsolute } from 'node:path';
 import { z } from 'zod';
 import { parseJson } from '../../../shared/json.ts';
 import { quotePosixShellArgument } from '../../base/shellQuote.ts';
+import { AdapterError } from '../adapterError.ts';
 import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './identity.ts';
 
 const NativeHostManifestSchema = z.object({
@@ -17,7 +18,7 @@ export type NativeMessagingHostManifest = z.output<typeof NativeHostManifestSche
 
 export function readNativeHostManifest(text: string): NativeMessagingHostManifest {
   const { success, data } = NativeHostManifestSchema.safeParse(parseJson(text));
-  if (!success) throw new Error('Browser native host manifest is invalid');
+  if (!success) throw new AdapterError('Browser native host manifest is invalid');
   return data;
 }
 
@@ -50,13 +51,13 @@ export interface NativeHostProgram {
 /** The script, or none where the browsers start the executable itself. Fails for a program that cannot be started. */
 export function nativeHostLauncher(program: NativeHostProgram): string | null {
   const { nativeHostExecutablePath, nativeHostAppPath, nativeHostEnvironment = {} } = program;
-  if (!isAbsolute(nativeHostExecutablePath)) throw new Error('Browser native host executable is unavailable');
+  if (!isAbsolute(nativeHostExecutablePath)) throw new AdapterError('Browser native host executable is unavailable');
   accessSync(nativeHostExecutablePath, constants.X_OK);
   if (nativeHostAppPath === undefined) return null;
-  if (!isAbsolute(nativeHostAppPath)) throw new Error('Browser native host app path must be absolute');
+  if (!isAbsolute(nativeHostAppPath)) throw new AdapterError('Browser native host app path must be absolute');
   const variables = Object.entries(nativeHostEnvironment);
   if (!variables.every(([name, value]) => /^VANTREL_BROWSER_NATIVE_[A-Z_]+$/.test(name) && isAbsolute(value))) {
-    throw new Error('Browser native host environment is invalid');
+    throw new AdapterError('Browser native host environment is invalid');
   }
   const quote = quotePosixShellArgument;
   return [

@@ -4,6 +4,7 @@ import type { OutsideTools } from '../../base/outsideTools.ts';
 import { mendSwap } from '../../base/swapFolder.ts';
 import type { Environment } from '../../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from '../adapter.ts';
+import { AdapterError } from '../adapterError.ts';
 import { IntegrationFiles, stagingNames } from '../integrationFiles.ts';
 import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from '../packageAdapter.ts';
 import { readPluginVersion } from './pluginArchive.ts';
@@ -48,8 +49,9 @@ export class JetbrainsAdapter extends PackageAdapter {
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
     const product = this.#resolveProduct();
     if (action === 'probe') return this.#probe(product);
-    if (!product) throw new Error('JetBrains IDE is unavailable');
-    if (!product.compatible) throw new Error('JetBrains IDE build is unsupported');
+    if (!product) throw new AdapterError('JetBrains IDE is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
+    if (!product.compatible)
+      throw new AdapterError('JetBrains IDE build is unsupported', { code: 'UNSUPPORTED_VERSION' });
     if (action === 'open') {
       const { tools, openArguments = [], environment } = this.#given;
       await tools.launch(product.executablePath, openArguments, { environment });
@@ -76,7 +78,7 @@ export class JetbrainsAdapter extends PackageAdapter {
   #pluginPath({ dataDirectory }: JetbrainsProduct): string {
     const { homeDirectory, pluginsDirectory } = this.#given;
     const folder = pluginsDirectory ?? join(homeDirectory, 'Library/Application Support', dataDirectory, 'plugins');
-    if (!isAbsolute(folder)) throw new Error('JetBrains plugins directory must be absolute');
+    if (!isAbsolute(folder)) throw new AdapterError('JetBrains plugins directory must be absolute');
     return join(normalize(folder), `vantrel-pal-jetbrains-${expectedVersion}.jar`);
   }
 
@@ -111,7 +113,7 @@ export class JetbrainsAdapter extends PackageAdapter {
   async #installPlugin(plugin: string): Promise<void> {
     const archive = this.#read(this.resource);
     if ((await readPluginVersion(archive)) !== expectedVersion) {
-      throw new Error('Bundled JetBrains plugin version is invalid');
+      throw new AdapterError('Bundled JetBrains plugin version is invalid');
     }
     this.#files.prepareApplicationDirectory(dirname(plugin));
     mendSwap(plugin, { names: stagingNames('.vantrel-pal', { next: '.tmp', previous: '.backup' }), disk: this.#disk });
@@ -120,10 +122,11 @@ export class JetbrainsAdapter extends PackageAdapter {
   }
 
   async #selfTest(product: JetbrainsProduct, plugin: string): Promise<ApplicationDiscovery> {
-    if (!this.#read(this.resource).equals(this.#read(plugin))) throw new Error('Installed JetBrains plugin differs');
+    if (!this.#read(this.resource).equals(this.#read(plugin)))
+      throw new AdapterError('Installed JetBrains plugin differs');
     const found = await this.#probe(product);
     if (found.integration !== 'installed' || found.installedExtensionVersion !== expectedVersion) {
-      throw new Error('JetBrains plugin is not current');
+      throw new AdapterError('JetBrains plugin is not current');
     }
     return found;
   }

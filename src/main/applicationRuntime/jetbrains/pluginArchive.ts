@@ -1,5 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { fromBufferPromise } from 'yauzl';
+import { AdapterError } from '../adapterError.ts';
 
 const descriptionName = 'META-INF/plugin.xml';
 const descriptionLimit = 65_536;
@@ -14,9 +15,9 @@ async function readZipEntryText(archive: Buffer, name: string): Promise<string> 
   const zip = await fromBufferPromise(archive);
   for await (const entry of zip.eachEntry()) {
     if (entry.fileName !== name) continue;
-    if (entry.uncompressedSize > descriptionLimit) throw new Error('JetBrains plugin.xml is too large');
+    if (entry.uncompressedSize > descriptionLimit) throw new AdapterError('JetBrains plugin.xml is too large');
     // An entry that holds more than it declares is refused on the way.
     return text(await zip.openReadStreamPromise(entry));
   }
-  throw new Error(`${name} is missing`);
+  throw new AdapterError(`${name} is missing`);
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { statusOf } from '../../base/realFile.ts';
+import { AdapterError } from '../adapterError.ts';
 import type { IntegrationFiles } from '../integrationFiles.ts';
 import { type WpsAppType, wpsAppTypes } from './names.ts';
 
@@ -19,9 +20,9 @@ const forbidden =
 
 /** What is to be installed for each program. */
 export function readWpsAddinSource(files: IntegrationFiles, folder: string): Record<WpsAppType, WpsComponent> {
-  if (!statusOf(folder)?.isDirectory()) throw new Error('WPS add-in source must be a real directory');
+  if (!statusOf(folder)?.isDirectory()) throw new AdapterError('WPS add-in source must be a real directory');
   if (readdirSync(folder).sort().join('/') !== wpsAddinSourceFiles.join('/')) {
-    throw new Error('WPS add-in source inventory differs');
+    throw new AdapterError('WPS add-in source inventory differs');
   }
   const read = (name: string) => files.readBoundedFile(join(folder, name), fileLimit);
   const shared = {
@@ -31,7 +32,7 @@ export function readWpsAddinSource(files: IntegrationFiles, folder: string): Rec
   };
   const runtime = shared['runtime.js'].toString('utf8');
   if (!runtime.includes("application: 'wps'") || forbidden.test(runtime)) {
-    throw new Error('WPS add-in privacy contract is invalid');
+    throw new AdapterError('WPS add-in privacy contract is invalid');
   }
   return eachType((type) => ({ ...shared, 'main.js': read(`main-${type}.js`) }));
 }
@@ -45,13 +46,13 @@ export function assertWpsComponentDigests(
   folder: string,
   expected: readonly WpsFileDigests[WpsAppType][],
 ): void {
-  if (!statusOf(folder)?.isDirectory()) throw new Error('WPS add-in component must be a real directory');
+  if (!statusOf(folder)?.isDirectory()) throw new AdapterError('WPS add-in component must be a real directory');
   if (readdirSync(folder).sort().join('/') !== wpsComponentFiles.join('/')) {
-    throw new Error('WPS add-in component inventory differs');
+    throw new AdapterError('WPS add-in component inventory differs');
   }
   const found = eachFile((name) => digest(files.readBoundedFile(join(folder, name), fileLimit)));
   if (!expected.some((digests) => wpsComponentFiles.every((name) => digests[name] === found[name]))) {
-    throw new Error('Installed WPS add-in differs');
+    throw new AdapterError('Installed WPS add-in differs');
   }
 }
 

@@ -1,3 +1,4 @@
+import { AdapterError } from '../adapterError.ts';
 import { type WpsAppType, wpsAddinFolder, wpsAppTypes, wpsEntryName } from './names.ts';
 
 /** One add-in, its attributes as they stand in the file: nothing is decoded, so nothing changes on the way back. */
@@ -26,11 +27,12 @@ interface Tag {
 }
 
 export function parseWpsPublishManifest(text: string): WpsPublishManifest {
-  if (text.length > limit || /<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error('WPS publish manifest is invalid');
+  if (text.length > limit || /<!(?:DOCTYPE|ENTITY)/i.test(text))
+    throw new AdapterError('WPS publish manifest is invalid');
   const tags = readTags(text.replace(/^\ufeff?\s*(?:<\?xml\s[^>]*\?>)?/, ''));
   const root = tags.shift();
-  if (root?.name !== 'jsplugins' || root.kind === 'end') throw new Error('WPS publish manifest root differs');
-  if (root.attributes) throw new Error('WPS publish manifest contains unsupported fields');
+  if (root?.name !== 'jsplugins' || root.kind === 'end') throw new AdapterError('WPS publish manifest root differs');
+  if (root.attributes) throw new AdapterError('WPS publish manifest contains unsupported fields');
   const manifest = { offline: [] as WpsPublishEntry[], online: [] as WpsPublishEntry[] };
   const lists = new Map([
     ['jsplugin', manifest.offline],
@@ -38,20 +40,20 @@ export function parseWpsPublishManifest(text: string): WpsPublishManifest {
   ]);
   if (root.kind === 'begin') {
     for (let tag = tags.shift(); tag?.kind !== 'end' || tag.name !== 'jsplugins'; tag = tags.shift()) {
-      if (!tag || tag.kind === 'end') throw new Error('WPS publish manifest body is invalid');
+      if (!tag || tag.kind === 'end') throw new AdapterError('WPS publish manifest body is invalid');
       const list = lists.get(tag.name);
-      if (!list) throw new Error('WPS publish manifest contains unsupported fields');
+      if (!list) throw new AdapterError('WPS publish manifest contains unsupported fields');
       if (tag.kind === 'begin') {
         const end = tags.shift();
-        if (end?.kind !== 'end' || end.name !== tag.name) throw new Error('WPS publish entry body is invalid');
+        if (end?.kind !== 'end' || end.name !== tag.name) throw new AdapterError('WPS publish entry body is invalid');
       }
       list.push(readAttributes(tag.attributes));
     }
   }
-  if (tags.length) throw new Error('WPS publish manifest root differs');
+  if (tags.length) throw new AdapterError('WPS publish manifest root differs');
   const names = [...manifest.offline, ...manifest.online].map((entry) => entry.get('name'));
-  if (names.some((name) => !name)) throw new Error('WPS publish entry name is invalid');
-  if (new Set(names).size !== names.length) throw new Error('WPS publish entry names must be unique');
+  if (names.some((name) => !name)) throw new AdapterError('WPS publish entry name is invalid');
+  if (new Set(names).size !== names.length) throw new AdapterError('WPS publish entry names must be unique');
   return manifest;
 }
 
@@ -59,7 +61,7 @@ function readTags(text: string): Tag[] {
   const tags: Tag[] = [];
   for (token.lastIndex = 0; token.lastIndex < text.length; ) {
     const found = token.exec(text);
-    if (!found) throw new Error('WPS publish manifest body is invalid');
+    if (!found) throw new AdapterError('WPS publish manifest body is invalid');
     const { name, end, empty, attributes = '' } = found.groups ?? {};
     if (name) tags.push({ kind: end ? 'end' : empty ? 'empty' : 'begin', name, attributes });
   }
@@ -71,7 +73,7 @@ function readAttributes(text: string): WpsPublishEntry {
   for (const [, name = '', quoted, single = ''] of text.matchAll(new RegExp(attribute, 'g'))) {
     const value = quoted ?? single;
     if (!attributeName.test(name) || value.length > valueLimit || entry.has(name)) {
-      throw new Error('WPS publish entry attribute is invalid');
+      throw new AdapterError('WPS publish entry attribute is invalid');
     }
     entry.set(name, value);
   }
@@ -115,10 +117,10 @@ export function assertOwnedPublishEntries(
   versions: readonly string[],
   refusal = 'WPS add-in publish entry differs',
 ): void {
-  if (online.some(isOwned)) throw new Error('WPS add-in namespace is occupied');
+  if (online.some(isOwned)) throw new AdapterError('WPS add-in namespace is occupied', { code: 'NAME_TAKEN' });
   const expected = versions.flatMap((version) => wpsAppTypes.map((type) => expectedPublishEntry(type, version)));
   for (const entry of offline.filter(isOwned)) {
-    if (!expected.some((one) => isSame(one, entry))) throw new Error(refusal);
+    if (!expected.some((one) => isSame(one, entry))) throw new AdapterError(refusal);
   }
 }
 

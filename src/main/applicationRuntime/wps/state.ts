@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { sha256Digest } from '../../../shared/schemas.ts';
+import { AdapterError } from '../adapterError.ts';
 import { type WpsFileDigests, wpsComponentFiles } from './component.ts';
 import { wpsAppTypes } from './names.ts';
 
@@ -36,20 +37,20 @@ const Ownership = z.strictObject({
 
 function parse<Schema extends z.ZodType>(schema: Schema, text: string, refusal: string): z.output<Schema> {
   const { success, data } = schema.safeParse(JSON.parse(text));
-  if (!success) throw new Error(refusal);
+  if (!success) throw new AdapterError(refusal);
   return data;
 }
 
 /** `versions`: of the add-ins that it may have been written for. */
 export function parseWpsBridgeState(text: string | null, versions: readonly string[]): WpsBridgeState {
-  if (text === null) throw new Error('WPS bridge state is missing');
+  if (text === null) throw new AdapterError('WPS bridge state is missing');
   const bridge = parse(Bridge, text, 'WPS bridge state is invalid');
-  if (!versions.includes(bridge.extensionVersion)) throw new Error('WPS bridge state is invalid');
+  if (!versions.includes(bridge.extensionVersion)) throw new AdapterError('WPS bridge state is invalid');
   return bridge;
 }
 
 export function parseWpsOwnershipState(text: string | null): WpsOwnershipState {
-  if (text === null) throw new Error('WPS ownership state is missing');
+  if (text === null) throw new AdapterError('WPS ownership state is missing');
   return parse(Ownership, text, 'WPS ownership state is invalid');
 }
 

@@ -9,6 +9,7 @@ import { Section } from '../Section.tsx';
 import { settingsApi } from '../settingsApi.ts';
 import { ApplicationLinking } from './applicationLinking.ts';
 import { applicationPanel } from './applicationPanel.ts';
+import { causeTexts } from './panelTexts.ts';
 
 /** Whether each application is there and linked, and whether news arrives. */
 export function ApplicationPanels({ applications }: { applications: readonly ApplicationRuntimeId[] }) {
@@ -62,7 +63,7 @@ function ApplicationPanel({ linking, status }: { linking: ApplicationLinking; st
       </div>
       <Notices texts={adviceNow} />
       <Notices texts={warningsNow} className="notice fair" />
-      <p role="status">{notice && texts[notice]}</p>
+      <p role="status">{notice && { ...texts, ...causeTexts[language] }[notice]}</p>
       <IntegrationActionSet
         installed={isInstalled}
         {...offers}

@@ -8,6 +8,7 @@ import type { SettingsApi } from '../../../../shared/channels/pages.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 import { CardActions } from '../management/cardActions.ts';
 import type { IntegrationActionId } from '../management/IntegrationActionSet.tsx';
+import { causeTexts, type MendableCause } from './panelTexts.ts';
 
 const names = {
   vscode: 'Vscode',
@@ -21,6 +22,8 @@ const names = {
 
 const verbs = { install: 'install', update: 'update', 'self-test': 'selfTest', uninstall: 'uninstall' } as const;
 
+const isMendable = (code: string): code is MendableCause => code in causeTexts.en;
+
 /** The call of the window for each action and application. */
 function methodFor(application: ApplicationRuntimeId, action: IntegrationActionId) {
   if (action !== 'open') return `${verbs[action]}${names[application]}Integration` as const;
@@ -33,7 +36,7 @@ type Api = Pick<SettingsApi, ReturnType<typeof methodFor> & keyof SettingsApi> &
     'getApplicationRuntimeOverview' | 'onApplicationRuntimeOverview' | 'refreshApplicationRuntimeDiscovery'
   >;
 
-type Card = CardActions<IntegrationActionId | 'refresh', 'selfTestPassed'>;
+type Card = CardActions<IntegrationActionId | 'refresh', 'selfTestPassed' | MendableCause>;
 
 /** The user's applications as main knows them, and what the user does with each. */
 export class ApplicationLinking extends MainValue<ApplicationRuntimeOverview> {
@@ -58,9 +61,9 @@ export class ApplicationLinking extends MainValue<ApplicationRuntimeOverview> {
   act(application: ApplicationRuntimeId, action: IntegrationActionId): Promise<void> {
     return this.cards[application].run(action, async () => {
       const call = this.#api[methodFor(application, action) as keyof Api] as () => Promise<ApplicationActionResult>;
-      const { ok, overview } = await call();
-      this.take(overview);
-      if (!ok) return 'failed';
+      const answer = await call();
+      this.take(answer.overview);
+      if (!answer.ok) return isMendable(answer.errorCode) ? answer.errorCode : 'failed';
       return action === 'self-test' ? 'selfTestPassed' : null;
     });
   }

@@ -89,4 +89,7 @@ test('each button reaches the call of its application, and its answer is shown w
   answer = { ok: false, overview: overview(2), errorCode: 'OPEN_FAILED' };
   await linking.act('wps', 'open');
   expect([linking.cards.wps.state.notice, linking.state]).toEqual(['failed', overview(2)]);
+  answer = { ok: false, overview: overview(2), errorCode: 'DISK_FULL' };
+  await linking.act('wps', 'install');
+  expect(linking.cards.wps.state.notice).toBe('DISK_FULL');
 });

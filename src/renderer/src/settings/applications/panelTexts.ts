@@ -1,4 +1,4 @@
-import type { ApplicationRuntimeId } from '../../../../shared/applicationRuntime.ts';
+import type { ApplicationRuntimeErrorCode, ApplicationRuntimeId } from '../../../../shared/applicationRuntime.ts';
 import type { Language } from '../../../../shared/values.ts';
 
 /** What the panels of all applications say alike. */
@@ -36,6 +36,26 @@ export const commonTexts = {
     },
   },
 } satisfies Record<Language, unknown>;
+
+/** Why an action has failed, where the user can mend it. */
+export const causeTexts = {
+  zh: {
+    SOFTWARE_NOT_FOUND: '没有找到这个应用。请先安装它，再刷新状态。',
+    UNSUPPORTED_VERSION: '这个应用的版本不受支持。请先更新它，再试一次。',
+    NAME_TAKEN: '那里已有同名的内容，不是 Vantrel Pal 放的，所以没有动它。请移走或改名后再试。',
+    NO_PERMISSION: 'Vantrel Pal 没有权限写入那里。请检查文件夹的权限，再试一次。',
+    DISK_FULL: '磁盘已满。请腾出一些空间，再试一次。',
+  },
+  en: {
+    SOFTWARE_NOT_FOUND: 'This application was not found. Install it, then refresh the status.',
+    UNSUPPORTED_VERSION: 'This version of the application is not supported. Update it, then try again.',
+    NAME_TAKEN:
+      'Something of the same name is there already. It is not from Vantrel Pal, which left it alone. Move or rename it, then try again.',
+    NO_PERMISSION: 'Vantrel Pal may not write there. Check the permissions of the folder, then try again.',
+    DISK_FULL: 'The disk is full. Make some room, then try again.',
+  },
+} satisfies Record<Language, Partial<Record<ApplicationRuntimeErrorCode, string>>>;
+export type MendableCause = keyof typeof causeTexts.en;
 
 /** What each panel calls its things. */
 export const panelTexts = {
