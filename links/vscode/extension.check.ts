@@ -45,14 +45,23 @@ async function openProject({ home, userDataDirectory, extensionsDirectory, proje
     const key = { key: `F${number}`, code: `F${number}`, windowsVirtualKeyCode: 111 + number };
     for (const type of ['keyDown', 'keyUp']) await page.send('Input.dispatchKeyEvent', { type, ...key });
   };
-  /** By the list of all that VS Code can do, and what it asks then. */
-  const choose = async (...choices: [string, ...string[]]) => {
-    await see('the window', `!!document.querySelector('.monaco-workbench .statusbar')`);
-    await press(1);
-    await see('the commands', `!!document.activeElement?.closest('.quick-input-widget')`);
-    await page.type(choices[0]);
-    for (const choice of choices) {
-      await see(choice, `!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
+  const offers = (choice: string) =>
+    page.evaluate<boolean>(`!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
+  /** From the list of all that VS Code can do, and then from what it asks. */
+  const choose = async (command: string, ...answers: string[]) => {
+    // While VS Code starts, it hears no keys at first, and whatever it opens closes the list again.
+    const soon = (ask: () => Promise<boolean>) => until(command, ask, { patience: 5000 }).catch(() => false);
+    const find = async () => {
+      await press(1);
+      const isOpen = `!!document.activeElement?.closest('.quick-input-widget')`;
+      if (!(await soon(() => page.evaluate<boolean>(isOpen)))) return false;
+      await page.type(command);
+      return soon(() => offers(command));
+    };
+    await until(command, find, { patience: 60_000 });
+    await page.pressEnter();
+    for (const answer of answers) {
+      await until(answer, () => offers(answer));
       await page.pressEnter();
     }
   };
