@@ -26,6 +26,9 @@ export interface PageEvents {
 /** As long as a page may be busy after a press. */
 const patience = 5000;
 
+/** WebKit may call a page finished before the scripts of that have run, and what main tells it then is lost. */
+const whenLoaded = `document.readyState === 'complete' || new Promise((resolve) => addEventListener('load', () => resolve()))`;
+
 const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
 
 export class Page {
@@ -50,7 +53,7 @@ export class Page {
       const url = view.get_uri() ?? emptyPage;
       if (event !== WebKit2.LoadEvent.FINISHED || this.#failed || url === emptyPage) return;
       this.#hasCome = true;
-      events.loaded(url, null);
+      void this.evaluate(whenLoaded).then(() => events.loaded(url, null));
     });
     view.connect('load-failed', (_, _event: number, url: string, error: GLib.Error) => {
       this.#failed = true;

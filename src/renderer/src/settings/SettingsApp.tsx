@@ -33,11 +33,12 @@ function SettingsWindow() {
   });
   const tab = effectiveTab(current, tabs);
   useEffect(() => {
-    currentTab.select(tab.id);
+    // Only in place of one that is gone: main may have asked for another since this was drawn.
+    if (tab.id !== current) currentTab.select(tab.id);
     // It was about the tab that the user has left.
     feedback.setError('');
     main.current?.scrollTo(0, 0);
-  }, [tab.id]);
+  }, [tab.id, current]);
 
   return (
     <div className="settings sidebar-window">
