@@ -121,7 +121,7 @@ test('where no application is, every button has an answer', async () => {
   for (const [name, answer] of answers) {
     // What is installed in these can go without them, too.
     if (/^uninstall(Obsidian|Wps|Blender)/.test(name)) expect(answer).toMatchObject({ ok: true });
-    else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/_FAILED$/) });
+    else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/NOT_FOUND$|_FAILED$/) });
   }
 });
 

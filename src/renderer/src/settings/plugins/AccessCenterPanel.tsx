@@ -55,10 +55,10 @@ export function AccessCenterPanel() {
         ))}
       </TabList>
       <div key={mode} id={panelId} className="page" role="tabpanel" aria-labelledby={`${panelId}-${mode}`}>
+        <HostedPanels center={center} />
         <WantedCard center={center} overview={overview}>
           <Cards center={center} overview={overview} />
         </WantedCard>
-        <HostedPanels center={center} />
       </div>
     </>
   );
@@ -145,7 +145,7 @@ function Cards({ center, overview }: PartProps) {
   }
   const isOut = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
   const managed = (item: PluginCenterItem) =>
-    mode === 'overview' && (!item.userControllable || item.userEnabled) ? managementTarget(item) : null;
+    !item.userControllable || item.userEnabled ? managementTarget(item) : null;
   const needsOf = ({ dependencies }: PluginCenterItem) =>
     overview.items.filter(
       ({ id, userControllable, userEnabled }) => userControllable && !userEnabled && dependencies.required.includes(id),

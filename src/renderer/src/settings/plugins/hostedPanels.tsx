@@ -15,7 +15,7 @@ interface HostedPanel {
   show(isUsable: (pluginId: string) => boolean): ReactElement | false;
 }
 
-/** What is managed below the cards of a tab. */
+/** What is managed above the cards of a tab. */
 export const hostedPanels: Readonly<Partial<Record<PluginCenterMode, HostedPanel>>> = {
   agent: {
     targetId: 'integration.agent-runtime',
