@@ -157,6 +157,21 @@ test('a page that died on its way can be sent for again', async () => {
   late.close();
 });
 
+test('a closed window leaves no process behind, and the next one has all that it needs', async () => {
+  const processes = () => programsOf({ screen }, /^(bwrap|xdg-dbus-proxy|WebKitWeb)/);
+  for (let times = 0; times < 2; times++) {
+    const others = processes();
+    const bridge = join(import.meta.dirname, 'trialBridge.js');
+    const other = desktop.windows.create({ role: 'other', bridge, title: 'Other', ...small });
+    await other.page.loadFile('trial.html');
+    other.showInactive();
+    const own = processes().filter((each) => !others.includes(each));
+    expect(own).not.toEqual([]);
+    other.close();
+    await until('its processes to end', () => !processes().some((each) => own.includes(each)));
+  }
+});
+
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {
   const hand = new Hand(screen.environment);
   const grip = { x: 500, y: 350 };

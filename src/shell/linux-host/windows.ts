@@ -1,9 +1,14 @@
 import type Gtk from 'gi://Gtk?version=3.0';
 import type { WindowOptions } from '../desktop.ts';
+import { pause } from './pause.ts';
 import type { HostCalls, MainCalls, WindowState } from './protocol.ts';
+import { tidyProxies } from './proxies.ts';
 import type { Web } from './web.ts';
 import { HostWindow } from './window.ts';
 import type { Wire } from './wire.ts';
+
+/** By then the process of a page has ended with its window. */
+const gone = 2000;
 
 /** The windows by the numbers that main gave them. */
 export class HostWindows {
@@ -30,6 +35,7 @@ export class HostWindows {
       said: (message) => main.tell('pageSaid', id, message),
       drawn: (size) => this.get(id)?.drawn(size),
       loaded: (url, error) => {
+        tidyProxies();
         main.tell('pageLoaded', id, url, error);
         main.tell('windowReady', id);
       },
@@ -47,7 +53,7 @@ export class HostWindows {
         for (const each of this.#windows.values()) each.lookForPointer();
       },
       closed: () => {
-        this.#windows.delete(id);
+        this.#forget(id);
         main.tell('windowClosed', id);
       },
     });
@@ -56,7 +62,12 @@ export class HostWindows {
 
   destroy(id: number): void {
     this.#windows.get(id)?.destroy();
+    this.#forget(id);
+  }
+
+  #forget(id: number): void {
     this.#windows.delete(id);
+    void pause(gone).then(tidyProxies);
   }
 
   /**
