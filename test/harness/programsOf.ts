@@ -5,9 +5,7 @@ import type { Pet } from './application.ts';
 export const programsOf = ({ screen }: Pick<Pet, 'screen'>, name: RegExp): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {
-      const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(
-        `VANTREL_USER_DATA_DIR=${screen.userData}`,
-      );
+      const isOurs = readFileSync(`/proc/${entry}/environ`, 'utf8').includes(`XDG_RUNTIME_DIR=${screen.runtime}`);
       return isOurs && name.test(readFileSync(`/proc/${entry}/comm`, 'utf8'));
     } catch {
       return false;

@@ -2,7 +2,7 @@ import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { characterFaces, cutOut } from '../../../../shared/characterResources/faces.ts';
 import { idleTossVisual, type TossVisualState } from '../../../../shared/petWindow.ts';
 import { type CharacterId, defaultCharacterId } from '../../../../shared/values.ts';
-import { type CharacterRendererProfile, getCharacterRendererProfile } from '../../kit/characterResources.ts';
+import { getCharacterRendererProfile } from '../../kit/characterResources.ts';
 import { setCharacterHitTest } from '../characterHitTest.ts';
 import { pageTime } from '../pageTime.ts';
 import { Stroke } from '../petLongPressModes/Stroke.tsx';
@@ -14,8 +14,8 @@ import './character.css';
 import { isAmbientMotionId } from './characterPictures.ts';
 import { FaceRig } from './FaceRig.tsx';
 import { FallbackPet } from './FallbackPet.tsx';
-import { hitWhereDrawn } from './hitMask.ts';
 import { movesFor, playMoves } from './moves.ts';
+import { PetArt, type Pose } from './PetArt.tsx';
 import type { PetStatus, VisualBehavior } from './petBehavior.ts';
 import { ReactionClip, type ReactionResult } from './ReactionClip.tsx';
 import { ShakeDecorations } from './ShakeDecorations.tsx';
@@ -85,7 +85,6 @@ export function CharacterView(props: CharacterViewProps) {
     if (tapNonce > 0) tap();
   }, [tapNonce, tap]);
   useEffect(() => () => setCharacterHitTest(null), []);
-  useEffect(() => keepReady(profile), [profile]);
 
   const isStill = reducedMotion || suspended || isStirring;
   const isHeld = manipulation.phase === 'lifted';
@@ -99,7 +98,8 @@ export function CharacterView(props: CharacterViewProps) {
   if (art === 'failed')
     return <FallbackPet status={status === 'error' ? 'idle' : status} reducedMotion={reducedMotion} />;
 
-  const artUrl = artOf(profile, shakeReaction, isSleeping);
+  // Whoever recovers gets up.
+  const pose = poseOf(shake.phase === 'reacting' ? shakeReaction : null, isSleeping && !shakeReaction);
   const hasPieces = !shakeReaction && !isSleeping && (profile.supportsLegacyFin || profile.supportsOrnamentMotion);
   const { body, pieces } = cutOuts[characterId];
   const stirring =
@@ -151,31 +151,15 @@ export function CharacterView(props: CharacterViewProps) {
               draggable={false}
             />
           ))}
-        <img
-          className="pet-art"
-          // Some pictures come from a plugin, and where they show something is read from their pixels.
-          crossOrigin="anonymous"
-          src={artUrl}
-          style={hasPieces ? body : undefined}
+        <PetArt
+          {...{ profile, pose, onError }}
           alt={props.alt ?? ''}
-          draggable={false}
-          onLoad={({ currentTarget }) => {
+          style={hasPieces ? body : undefined}
+          onReady={() => {
             setArt('ready');
-            // The picture is seen first: reading it takes as long as drawing a few.
-            requestAnimationFrame(() =>
-              setTimeout(() => {
-                try {
-                  // Another character may have taken its place.
-                  if (currentTarget.isConnected) hitWhereDrawn(currentTarget);
-                } catch (error) {
-                  onError(error instanceof Error ? error : new Error(String(error)));
-                }
-              }),
-            );
             onReady();
           }}
-          onError={() => {
-            setCharacterHitTest(null);
+          onFailure={() => {
             setArt('failed');
             onError(new Error('原创角色图片加载失败'));
           }}
@@ -209,17 +193,6 @@ export function CharacterView(props: CharacterViewProps) {
   );
 }
 
-/** Another picture takes the place of the last one at once only if it has been loaded before. */
-function keepReady({ sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl }: CharacterRendererProfile) {
-  const pictures = [sleepingUrl, dizzyRestUrl, feignClosedUrl, feignPeekUrl].map((url) => {
-    const picture = new Image();
-    picture.crossOrigin = 'anonymous';
-    picture.src = url;
-    return picture;
-  });
-  return () => void pictures.splice(0);
-}
-
 /** Marks that rise from a sleeper, each to the place of the next. */
 const Snore = () => (
   <svg className="pet-snore" viewBox="0 0 60 60" aria-hidden="true">
@@ -236,10 +209,10 @@ function behaviorClass(behavior: VisualBehavior): string | false {
   return `original-pet-${behavior === 'doze' || isAmbientMotionId(behavior) ? 'ambient-' : ''}${behavior}`;
 }
 
-function artOf(profile: CharacterRendererProfile, shakeReaction: string | null, isSleeping: boolean): string {
-  if (shakeReaction === 'dizzy') return profile.dizzyRestUrl;
-  if (shakeReaction === 'feign') return profile.feignClosedUrl;
-  return isSleeping && !shakeReaction ? profile.sleepingUrl : profile.neutralUrl;
+function poseOf(shakeReaction: string | null, isSleeping: boolean): Pose {
+  if (shakeReaction === 'dizzy') return 'dizzyRestUrl';
+  if (shakeReaction === 'feign') return 'feignClosedUrl';
+  return isSleeping ? 'sleepingUrl' : 'neutralUrl';
 }
 
 const leanOf = (lean = 0): CSSProperties => ({

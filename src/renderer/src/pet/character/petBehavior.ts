@@ -84,7 +84,8 @@ function changesOf(state: PetBehaviorState, event: PetBehaviorEvent): Partial<Pe
     case 'hover-changed':
       return { hovered: event.hovered };
     case 'poke-changed':
-      return { poked: event.poked };
+      // Whoever is poked is awake.
+      return { poked: event.poked, waking: state.waking && !event.poked };
     case 'wake-finished':
       return { waking: false };
     case 'sleep-started':

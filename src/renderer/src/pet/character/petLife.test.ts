@@ -71,8 +71,7 @@ test('a pet that is left alone stirs, nods and falls asleep, and a tap wakes it'
   expect(pet.seen(2)).toEqual([
     ['waking', 380],
     ['poked', 380.016],
-    ['waking', 380.456],
-    ['calm', 380.65],
+    ['calm', 380.456],
   ]);
   pet.end();
   expect(pet.seen(1000)).toEqual([]);
