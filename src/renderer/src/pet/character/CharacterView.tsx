@@ -100,8 +100,9 @@ export function CharacterView(props: CharacterViewProps) {
 
   // Whoever recovers gets up.
   const pose = poseOf(shake.phase === 'reacting' ? shakeReaction : null, isSleeping && !shakeReaction);
-  const hasPieces = !shakeReaction && !isSleeping && (profile.supportsLegacyFin || profile.supportsOrnamentMotion);
   const { body, pieces } = cutOuts[characterId];
+  const canMovePieces = profile.supportsLegacyFin || profile.supportsOrnamentMotion;
+  const hasPieces = canMovePieces && !shakeReaction && !isSleeping;
   const stirring =
     !shakeReaction && !reducedMotion && profile.supportsAmbientMotion && isAmbientMotionId(behavior) ? behavior : null;
   const reactionMode = reducedMotion ? 'static' : 'animated';
@@ -140,11 +141,13 @@ export function CharacterView(props: CharacterViewProps) {
       onPointerLeave={pointerLeave}
     >
       <div className="pet-figure" hidden={art === 'loading'}>
-        {hasPieces &&
+        {canMovePieces &&
           pieces.map((piece, index) => (
             <img
               key={piece.clipPath}
               className={`pet-piece pet-piece-${index}`}
+              hidden={!hasPieces}
+              decoding="sync"
               src={profile.neutralUrl}
               style={piece}
               alt=""
