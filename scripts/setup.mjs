@@ -20,7 +20,7 @@ export const packages = {
     'fonts-noto-color-emoji',
   ],
   virtualScreen: ['xvfb', 'openbox', 'picom', 'dbus-x11', 'gnome-keyring'],
-  tests: ['xdotool', 'x11-xserver-utils', 'git', 'zsh', 'fish', 'chromium', 'python3', 'openssl'],
+  tests: ['xdotool', 'xsettingsd', 'x11-xserver-utils', 'git', 'zsh', 'fish', 'chromium', 'python3', 'openssl'],
   bench: ['x11-utils'],
   links: ['openjdk-17-jdk-headless'],
   applications: ['mmdebstrap'],

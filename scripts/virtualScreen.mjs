@@ -67,6 +67,8 @@ export class VirtualScreen {
   #cookie = randomBytes(16);
   /** @type {NodeJS.Timeout | undefined} */
   #painter;
+  /** @type {import('node:child_process').ChildProcess | undefined} */
+  #settings;
 
   /**
    * The sockets have a folder of their own, with a short and plain name: the bus takes no other.
@@ -127,6 +129,19 @@ export class VirtualScreen {
       await set('--addmode', 'screen', name);
     }
     await set('--output', 'screen', '--mode', name);
+  }
+
+  /**
+   * Tells all programs another scale, as the settings of a desktop do: whole steps, and the rest as the size of text.
+   * @param {number} density
+   */
+  async setScale(density) {
+    const steps = Math.floor(density);
+    const dpi = (96 * 1024 * density) / steps;
+    const file = join(this.runtime, 'xsettings');
+    await writeFile(file, `Gdk/WindowScalingFactor ${steps}\nGdk/UnscaledDPI ${dpi}\nXft/DPI ${dpi * steps}\n`);
+    if (this.#settings) this.#settings.kill('SIGHUP');
+    else this.#settings = this.#spawn('xsettingsd', ['-c', file]);
   }
 
   /** The picture as the server keeps it, perhaps half painted: for who only wants to know whether something has changed. */

@@ -93,8 +93,8 @@ test('nothing is seen round the pet, also where it takes files', async () => {
   expect(new Set(rowAbove).size).toBe(1);
 });
 
-test.each([1, 2])('what moves on the transparent window leaves nothing behind (%i pixels a point)', async (scale) => {
-  const pet = await startPet({ environment: { GDK_SCALE: String(scale) } });
+test.each([1, 1.5, 2])('what moves on the transparent window leaves nothing behind (%f)', async (scale) => {
+  const pet = await startPet({ density: scale });
   const window = await pet.window('pet');
   const { x, y } = await window.bounds();
   const painted = async (column: number) => {

@@ -1,5 +1,6 @@
-import { readdir, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { defaultArchiveFolderName } from '../src/shared/values.ts';
@@ -58,6 +59,36 @@ test('a pet is within reach when the screen gets smaller, and back in its place 
     await pet.screen.resize({ width: 1280, height: 800 });
     await until('the pet where it was', () => isAt(place));
   }
+});
+
+test('the pet grows with the scale of the display, and is dragged, clicked and seen where it is', async () => {
+  const pet = await startPet({ screen: { width: 1920, height: 1200 } });
+  const window = await pet.window('pet');
+  const home = await window.bounds();
+  for (const density of [1.5, 2, 1.25, 1]) {
+    await pet.screen.setScale(density);
+    pet.hand.density = density;
+    await until(`the pet at ${density}`, () =>
+      window.evaluate(`devicePixelRatio === ${density} && innerWidth === 320 && innerHeight === 220`),
+    );
+    // Its window has found a place by then that is within reach.
+    await sleep(1500);
+    const picture = join(pet.screen.runtime, 'page.png');
+    await window.savePicture(picture);
+    const header = await readFile(picture);
+    expect([header.readUInt32BE(16), header.readUInt32BE(20)]).toEqual([320 * density, 220 * density]);
+
+    const body = await window.see({ css: '.pet-drag' });
+    const from = { x: body.x + body.width / 2, y: body.y + body.height / 2 };
+    await pet.hand.drag(from, { x: 400, y: 300 }, 600);
+    const { x, y } = await window.see({ css: '.pet-drag' });
+    expect(Math.abs(x + body.width / 2 - 400), `${density}`).toBeLessThan(2);
+    expect(Math.abs(y + body.height / 2 - 300), `${density}`).toBeLessThan(2);
+    await window.click({ css: '.dock-launcher' });
+    await window.see({ css: '.dock input' });
+    await pet.hand.key('Escape');
+  }
+  expect(await window.bounds()).toMatchObject({ width: home.width, height: home.height });
 });
 
 test('a pet that is hidden while it speaks or plays comes back where it stood', async () => {

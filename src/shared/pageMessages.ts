@@ -23,6 +23,9 @@ export interface PointerPlace {
   buttons: number;
 }
 
+/** Variables of a page's styles: how many pixels of the desktop, and how many of the display, are one of its own. */
+export const scaleVariables = { zoom: '--desktop-zoom', pixelRatio: '--desktop-pixel-ratio' };
+
 export type ToPage =
   | { answer: number; value?: unknown; error?: string }
   | { push: string; args: PackedArguments }

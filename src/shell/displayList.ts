@@ -1,5 +1,5 @@
 import { Emitter } from '../shared/emitter.ts';
-import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, Size } from './desktop.ts';
+import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, WindowOptions } from './desktop.ts';
 
 /** Length of what two stretches share; below zero, how far they lie apart. */
 const overlap = (a: number, aLength: number, b: number, bLength: number): number =>
@@ -16,6 +16,9 @@ interface Displays {
   /** The id of one of them. */
   primary: number;
 }
+
+/** Room for what the window manager puts above a page. */
+const titleBar = 40;
 
 const metrics: DisplayMetric[] = ['bounds', 'workArea', 'scaleFactor', 'rotation'];
 
@@ -58,12 +61,14 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
     return this.#askCursor();
   }
 
-  /** The middle of the primary display. */
-  middle({ width, height }: Size): Rectangle {
+  /** A new window stands in the middle of the primary display when nobody says where. One with a frame has to fit there. */
+  place({ x, y, frame = true, ...size }: WindowOptions): Rectangle {
     const { workArea } = this.getPrimaryDisplay();
+    const width = frame ? Math.min(size.width, workArea.width) : size.width;
+    const height = frame ? Math.min(size.height, workArea.height - titleBar) : size.height;
     return {
-      x: Math.round(workArea.x + (workArea.width - width) / 2),
-      y: Math.round(workArea.y + (workArea.height - height) / 2),
+      x: x ?? Math.round(workArea.x + (workArea.width - width) / 2),
+      y: y ?? Math.round(workArea.y + (workArea.height - height) / 2),
       width,
       height,
     };

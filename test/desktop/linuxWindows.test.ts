@@ -13,6 +13,8 @@ import { Hand } from '../harness/hand.ts';
 import { programsOf } from '../harness/programsOf.ts';
 import { until } from '../harness/until.ts';
 
+/** As the system has it for a display of 150 %, or for large text. */
+const density = 1.5;
 const small = { x: 400, y: 300, width: 320, height: 220 };
 const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
 let screen: VirtualScreen;
@@ -20,9 +22,8 @@ let desktop: Desktop;
 let window: DesktopWindow;
 
 beforeAll(async () => {
-  screen = await startVirtualScreen();
-  // As for a user with large text, which must not push anything out of a window without a frame.
-  Object.assign(process.env, screen.environment, { GDK_DPI_SCALE: '2' });
+  screen = await startVirtualScreen({ width: 1280 * density, height: 800 * density });
+  Object.assign(process.env, screen.environment, { GDK_DPI_SCALE: String(density) });
   desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
   await desktop.app.whenReady();
   const bridge = join(import.meta.dirname, 'steadyBridge.js');
@@ -41,14 +42,14 @@ async function seen(): Promise<string> {
   const { width, pixels } = await screen.look();
   for (let at = 0; at < pixels.length; at += 3) {
     const isRed = pixels[at]! > 200 && pixels[at + 1]! < 60 && pixels[at + 2]! < 60;
-    if (isRed) return `${(at / 3) % width},${Math.floor(at / 3 / width)}`;
+    if (isRed) return `${((at / 3) % width) / density},${Math.floor(at / 3 / width) / density}`;
   }
   return 'nowhere';
 }
 
 async function pixelAt({ x, y }: Point): Promise<string> {
   const { width, pixels } = await screen.look();
-  const at = (y * width + x) * 3;
+  const at = density * (y * width + x) * 3;
   return Buffer.from(pixels.subarray(at, at + 3)).toString('hex');
 }
 
@@ -173,7 +174,7 @@ test('a closed window leaves no process behind, and the next one has all that it
 });
 
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {
-  const hand = new Hand(screen.environment);
+  const hand = new Hand(screen.environment, density);
   const grip = { x: 500, y: 350 };
   const pulls: Point[] = [];
   const off = desktop.ipc.on('pulled to', (_, x, y) => pulls.push({ x: Number(x), y: Number(y) }));
@@ -196,7 +197,7 @@ test('a window ends where the hand has pulled it, also when the application was 
 });
 
 test('a file is saved among the documents under its whole name, and replaces another only after a question', async () => {
-  const hand = new Hand(screen.environment);
+  const hand = new Hand(screen.environment, density);
   await writeFile(join(screen.home, 'talk.md'), '');
   let path: string | null = null;
   const filters = [{ name: 'Markdown', extensions: ['md'] }];

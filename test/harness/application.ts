@@ -46,10 +46,10 @@ export class Pet {
   #process: { pid: number; ended: Promise<number | null>; kill(): void } | undefined;
   #said = '';
 
-  constructor(screen: VirtualScreen, environment: Record<string, string>, program = 'out/main/index.js') {
+  constructor(screen: VirtualScreen, environment: Record<string, string>, program = 'out/main/index.js', density = 1) {
     this.screen = screen;
     this.#program = join(root, program);
-    this.hand = new Hand(screen.environment);
+    this.hand = new Hand(screen.environment, density);
     this.#environment = environment;
   }
 

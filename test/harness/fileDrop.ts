@@ -18,12 +18,16 @@ export async function drag(window: AppWindow, [x, y]: [number, number]) {
 }
 
 /** Another program that shows files; answers what became of the next drag. */
-async function showFiles({ screen }: Pet, x: number, y: number, paths: string[]) {
+async function showFiles({ screen, hand }: Pet, x: number, y: number, paths: string[]) {
   const program = join(import.meta.dirname, '../fakes/fileManager.js');
-  const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'gjs', program, `${x}`, `${y}`, ...paths], {
-    env: screen.environment,
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
+  const child = spawn(
+    'setpriv',
+    ['--pdeathsig', 'KILL', 'gjs', program, `${x * hand.density}`, `${y * hand.density}`, ...paths],
+    {
+      env: screen.environment,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
   onTestFinished(() => void child.kill());
   const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
   await lines.next();

@@ -14,15 +14,18 @@ const betweenClicksMs = 500;
 /** A hand that has more to do falls behind its time. */
 const stepMs = 20;
 
-/** A user's hand on mouse and keyboard. Places are those of the screen. */
+/** A user's hand on mouse and keyboard. Places are counted as the application does. */
 export class Hand {
   readonly #environment: Record<string, string>;
+  /** Pixels of the screen in one of the application's. */
+  density: number;
   #at: Point = { x: 0, y: 0 };
   #clickedAt = 0;
   readonly #made = new Set<string>();
 
-  constructor(environment: Record<string, string>) {
+  constructor(environment: Record<string, string>, density = 1) {
     this.#environment = environment;
+    this.density = density;
   }
 
   /** Goes there as a hand does: in steps, `milliseconds` in all. */
@@ -39,7 +42,7 @@ export class Hand {
       for (let step = 1; step <= steps; step++) {
         const part = step / steps;
         const place = [from.x + (x - from.x) * part, from.y + (y - from.y) * part];
-        path.push('mousemove', ...place.map((number) => String(Math.round(number))));
+        path.push('mousemove', ...place.map((number) => String(Math.round(number * this.density))));
         path.push('sleep', String(milliseconds / steps / 1000));
       }
       this.#at = { x, y };

@@ -77,6 +77,16 @@ test.each([
   expect(allowed.filter(travel)).toEqual(allowed);
 });
 
+test('on a small screen the settings are as large as there is room', () => {
+  const workArea = { x: 0, y: 30, width: 880, height: 570 };
+  desktop = new MemoryDesktop({ displays: [{ ...display(1, { x: 0, y: 0, width: 880, height: 600 }), workArea }] });
+  windows = new OpenWindows({ desktop, log, bridgeFolder: '/bridges' });
+  new FramedWindows({ windows, getLanguage: () => 'zh', log }).openSettingsWindow();
+  const { y, ...size } = desktop.windows.find('settings').getBounds();
+  expect(size).toEqual({ x: 0, width: 880, height: 530 });
+  expect(y).toBeGreaterThanOrEqual(workArea.y);
+});
+
 test('the settings open once and go where they are asked to, also while they still load', async () => {
   const framed = new FramedWindows({ windows, getLanguage: () => 'zh', log });
   framed.openSettingsWindow();

@@ -1,9 +1,8 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import Gtk from 'gi://Gtk?version=3.0';
-import type { Display, Point, Rectangle } from '../desktop.ts';
+import type { Display, Point } from '../desktop.ts';
+import { areaFromGtk, density, followScale } from './density.ts';
 import type { Displays } from './protocol.ts';
-
-const copy = ({ x, y, width, height }: Rectangle): Rectangle => ({ x, y, width, height });
 
 const gdk = (): Gdk.Display => Gdk.Display.get_default()!;
 
@@ -23,9 +22,9 @@ export function readDisplays(): Displays {
     if (monitor.is_primary()) primary = id;
     all.push({
       id,
-      bounds: copy(monitor.get_geometry()),
-      workArea: copy(monitor.get_workarea()),
-      scaleFactor: monitor.get_scale_factor(),
+      bounds: areaFromGtk(monitor.get_geometry()),
+      workArea: areaFromGtk(monitor.get_workarea()),
+      scaleFactor: monitor.get_scale_factor() * density(),
       // GTK does not tell; a quarter turn shows in the bounds.
       rotation: 0,
     });
@@ -46,6 +45,7 @@ export function watchDisplays(changed: (displays: Displays) => void): void {
   const listener = new Gtk.Invisible();
   listener.realize();
   listener.connect('property-notify-event', look);
+  followScale(listener, look);
   const root = Gdk.get_default_root_window();
   root.set_user_data(listener);
   root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK);
@@ -53,6 +53,7 @@ export function watchDisplays(changed: (displays: Displays) => void): void {
 
 let pointer: Gdk.Device | undefined;
 
+/** In GTK's pixels. */
 export function readCursor(): Point & { buttons: number } {
   pointer ??= gdk().get_default_seat().get_pointer();
   const [, x, y, state] = Gdk.get_default_root_window().get_device_position(pointer);

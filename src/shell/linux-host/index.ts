@@ -5,6 +5,7 @@ import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import system from 'system';
 import { connect } from './bus.ts';
+import { fromGtk } from './density.ts';
 import { showMessageBox, showOpenFolderDialog, showSaveDialog } from './dialogs.ts';
 import { readCursor, readDisplays, watchDisplays } from './displays.ts';
 import { openAddress, openFile, showInFolder } from './launcher.ts';
@@ -37,7 +38,7 @@ const pipe = new Pipe();
 const main: Wire<MainCalls, HostCalls> = new Wire(
   {
     cursor() {
-      const { x, y } = readCursor();
+      const { x, y } = fromGtk({ ...readCursor(), width: 0, height: 0 });
       return { x, y };
     },
     addScheme: (scheme, privileges) => web.addScheme(scheme, privileges, (request) => main.ask('serve', request)),

@@ -1,6 +1,7 @@
 import GLib from 'gi://GLib?version=2.0';
 import type { PointerPlace } from '../../shared/pageMessages.ts';
 import type { Point, Rectangle } from '../desktop.ts';
+import { density } from './density.ts';
 import { readCursor } from './displays.ts';
 import { distance } from './geometry.ts';
 
@@ -27,7 +28,7 @@ export class PointerWatch {
   #timer: number | null = null;
   #pause = 0;
 
-  /** `moved` gets places inside of the window, and null when the pointer leaves it. */
+  /** `bounds` are in GTK's pixels. `moved` gets places inside of the window, and null when the pointer leaves it. */
   constructor(bounds: () => Rectangle, moved: (place: PointerPlace | null) => void) {
     this.#bounds = bounds;
     this.#moved = moved;
@@ -58,7 +59,16 @@ export class PointerWatch {
     const bounds = this.#bounds();
     const away = distance(bounds, cursor);
     const { x, y, buttons } = cursor;
-    const place = away ? null : { x: x - bounds.x, y: y - bounds.y, screenX: x, screenY: y, buttons };
+    const pixel = 1 / density();
+    const place = away
+      ? null
+      : {
+          x: (x - bounds.x) * pixel,
+          y: (y - bounds.y) * pixel,
+          screenX: x * pixel,
+          screenY: y * pixel,
+          buttons,
+        };
     const news = this.#last === undefined || place?.x !== this.#last?.x || place?.y !== this.#last?.y;
     this.#still = x === this.#cursor.x && y === this.#cursor.y ? this.#still + 1 : 0;
     this.#cursor = cursor;

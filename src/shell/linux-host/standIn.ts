@@ -2,6 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
 import type { Point, Rectangle } from '../desktop.ts';
+import { toGtk } from './density.ts';
 import { paintNow, regionOf } from './drawing.ts';
 import { pause } from './pause.ts';
 import { makeTransparent } from './transparent.ts';
@@ -35,12 +36,13 @@ export class StandIn {
   readonly #popup = new Gtk.Window({ type: Gtk.WindowType.POPUP });
   readonly #corner: Point;
   readonly #before: number[] | undefined;
-  #x: number;
-  #y: number;
+  #part: Rectangle;
 
-  constructor(window: Gtk.Window, origin: Point, { x, y, width, height }: Rectangle) {
-    this.#x = x;
-    this.#y = y;
+  /** `bounds` are those of the window. */
+  constructor(window: Gtk.Window, bounds: Rectangle, part: Rectangle) {
+    this.#part = part;
+    const { x, y, width, height } = toGtk(part);
+    const origin = toGtk(bounds);
     this.#corner = { x, y };
     this.#before = colourAt(this.#corner);
     const picture = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
@@ -81,14 +83,14 @@ export class StandIn {
   }
 
   moveBy(x: number, y: number): void {
-    this.#x += x;
-    this.#y += y;
-    this.#popup.move(this.#x, this.#y);
+    this.#part = { ...this.#part, x: this.#part.x + x, y: this.#part.y + y };
+    const corner = toGtk(this.#part);
+    this.#popup.move(corner.x, corner.y);
   }
 
   /** Settles when the picture has left the screen: the end of its trace would be taken for the beginning of the next. */
   async leave(): Promise<void> {
-    const corner = { x: this.#x, y: this.#y };
+    const corner = toGtk(this.#part);
     const last = colourAt(corner);
     this.destroy();
     if (isWatchable) await changes(corner, last, moments.leaving);

@@ -5,6 +5,7 @@ import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
 import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
+import { followScale, fromGtk, toGtk } from './density.ts';
 import { readCursor } from './displays.ts';
 import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
@@ -13,7 +14,6 @@ import { pause } from './pause.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
 import { Resizing } from './resizing.ts';
-import { ignoreTextSize } from './textSize.ts';
 import { makeTransparent } from './transparent.ts';
 import { slowWanderingPointer } from './wanderingPointer.ts';
 import { limitSize, limitUser } from './windowLimits.ts';
@@ -27,6 +27,8 @@ const obeyed = 1000;
 const isPointerKnown = !GLib.getenv('WAYLAND_DISPLAY');
 /** So much later, what takes the pointer has the shape of what is drawn. */
 const reshaped = 200;
+/** So much later, a window manager has carried out another size. */
+const rescaled = 200;
 /** By then a compositor has heard of a new shape. */
 const noted = 50;
 
@@ -63,9 +65,12 @@ export class HostWindow {
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
+  #rescaling: number | null = null;
   #stirredAt = 0;
+  /** Where it was put last: on its way to another size, it stands elsewhere than it shall. */
+  #placed: Rectangle;
   #placedAt = 0;
-  /** Sixty moves a second need not tell it each time. */
+  /** In GTK's pixels. Sixty moves a second need not tell it each time. */
   #size: Size | undefined;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
@@ -82,7 +87,6 @@ export class HostWindow {
     });
     this.#window = window;
     this.#options = coverDisplay(window, options, state.bounds);
-    if (options.frame === false) ignoreTextSize(page.view);
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view, () => this.#reshape());
@@ -133,16 +137,23 @@ export class HostWindow {
     });
 
     this.#watch = new PointerWatch(
-      () => this.#state.bounds,
+      () => this.#spot,
       (pointer) => page.tell({ pointer }),
     );
-    this.#place(state.bounds);
+    this.#placed = state.bounds;
+    followScale(window, () => this.#place(this.#placed));
+    window.connect('notify::scale-factor', () => this.#rescale());
     this.#show(state);
   }
 
   /** The window itself, for what is shown on top of it. */
   get widget(): Gtk.Window {
     return this.#window;
+  }
+
+  /** Where it shall stand, in GTK's pixels. */
+  get #spot(): Rectangle {
+    return toGtk(this.#state.bounds);
   }
 
   get level(): TopLevel | null {
@@ -186,7 +197,8 @@ export class HostWindow {
 
   destroy(): void {
     this.#watch.stop();
-    for (const timer of [this.#settling, this.#reshaping]) if (timer !== null) GLib.source_remove(timer);
+    for (const timer of [this.#settling, this.#reshaping, this.#rescaling])
+      if (timer !== null) GLib.source_remove(timer);
     this.#resizing?.stop();
     this.#window.destroy();
   }
@@ -213,11 +225,11 @@ export class HostWindow {
     if (visible === true) {
       // GTK forgets the place of a hidden window, and would show it where it stood before.
       this.#place(this.#state.bounds);
-      this.#stand(this.#state.bounds);
+      this.#stand(this.#spot);
       this.#resizing?.appear(this.#state.bounds);
       window.show();
       // WebKit takes the pointer to be where it was when the window was hidden.
-      if (!contains(this.#state.bounds, readCursor())) this.page.tell({ pointer: null });
+      if (!contains(this.#spot, readCursor())) this.page.tell({ pointer: null });
     }
     if (visible === false) {
       // Of a button that is released later WebKit never hears, and takes no press after that for a click.
@@ -269,23 +281,44 @@ export class HostWindow {
   #isFalseCrossing(event: Gdk.Event): boolean {
     const cursor = readCursor();
     const [, x, y] = event.get_root_coords();
-    return cursor.buttons !== 0 || (contains(this.#state.bounds, cursor) && (x !== cursor.x || y !== cursor.y));
+    return cursor.buttons !== 0 || (contains(this.#spot, cursor) && (x !== cursor.x || y !== cursor.y));
+  }
+
+  /**
+   * GTK asks for the new pixels by itself. Mutter still goes by the old limits then, and takes the window to be as large
+   * as it should from there on. Asked for another size, and without limits, it looks again.
+   */
+  #rescale(): void {
+    const own = this.#window.get_window();
+    if (!own || this.#rescaling !== null) return;
+    const { width, height } = toGtk(this.#placed);
+    this.#placedAt = Date.now();
+    own.set_geometry_hints(new Gdk.Geometry(), 0);
+    own.resize(width + 1, height + 1);
+    this.#rescaling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, rescaled, () => {
+      this.#rescaling = null;
+      this.#size = undefined;
+      this.#place(this.#placed);
+      return GLib.SOURCE_REMOVE;
+    });
   }
 
   #place(bounds: Rectangle): void {
+    this.#placed = bounds;
     this.#placedAt = Date.now();
-    const hasSize = this.#size && sameSize(this.#size, bounds);
+    const place = toGtk(bounds);
+    const hasSize = this.#size && sameSize(this.#size, place);
     if (!hasSize) {
-      limitSize(this.#window, this.#options, bounds);
+      limitSize(this.#window, this.#options, place);
       // In one step: some window managers keep on the screen what would reach beyond it between two.
-      this.#stand(bounds);
+      this.#stand(place);
     }
-    this.#window.move(bounds.x, bounds.y);
-    if (!hasSize) this.#window.resize(bounds.width, bounds.height);
-    this.#size = { width: bounds.width, height: bounds.height };
+    this.#window.move(place.x, place.y);
+    if (!hasSize) this.#window.resize(place.width, place.height);
+    this.#size = { width: place.width, height: place.height };
   }
 
-  /** Puts the window itself there, past what GTK remembers of it. */
+  /** Puts the window itself there, past what GTK remembers of it. In GTK's pixels. */
   #stand({ x, y, width, height }: Rectangle): void {
     this.#window.get_window()?.move_resize(x, y, width, height);
   }
@@ -306,13 +339,15 @@ export class HostWindow {
   #look(): void {
     const [x, y] = this.#window.get_position();
     const [width, height] = this.#window.get_size();
-    const bounds = { x, y, width, height };
-    if (sameRectangle(bounds, this.#state.bounds)) {
-      if (this.#isMisplaced()) this.#stand(bounds);
+    const place = { x, y, width, height };
+    if (sameRectangle(place, this.#spot)) {
+      if (this.#isMisplaced()) this.#stand(place);
     } else if (Date.now() - this.#placedAt < obeyed) this.#settle();
     else {
+      const bounds = fromGtk(place);
       this.#state.bounds = bounds;
-      this.#size = bounds;
+      this.#placed = bounds;
+      this.#size = place;
       this.#events.moved(this.#turn, bounds);
     }
   }

@@ -1,6 +1,7 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import type Gtk from 'gi://Gtk?version=3.0';
 import type { Size, WindowOptions } from '../desktop.ts';
+import { toGtk } from './density.ts';
 
 /** Tells the window manager what the user may do with the window. The program may always do it. */
 export function limitUser(window: Gdk.Window, options: WindowOptions): void {
@@ -15,14 +16,17 @@ export function limitUser(window: Gdk.Window, options: WindowOptions): void {
   window.set_functions(allowed.reduce((all, [may, one]) => (may ? all | one : all), CLOSE));
 }
 
+/** `size` is in GTK's pixels. On a small screen the program itself may make a window smaller than the user can. */
 export function limitSize(window: Gtk.Window, options: WindowOptions, { width, height }: Size): void {
+  const { resizable = true, minWidth = 1, minHeight = 1 } = options;
+  const least = toGtk({ x: 0, y: 0, width: minWidth, height: minHeight });
   const hints = new Gdk.Geometry();
-  hints.min_width = options.resizable === false ? width : (options.minWidth ?? 1);
-  hints.min_height = options.resizable === false ? height : (options.minHeight ?? 1);
+  hints.min_width = resizable ? Math.min(least.width, width) : width;
+  hints.min_height = resizable ? Math.min(least.height, height) : height;
   hints.max_width = width;
   hints.max_height = height;
   const { MIN_SIZE, MAX_SIZE } = Gdk.WindowHints;
-  const limits = options.resizable === false ? MIN_SIZE | MAX_SIZE : MIN_SIZE;
+  const limits = resizable ? MIN_SIZE : MIN_SIZE | MAX_SIZE;
   window.set_geometry_hints(null, hints, limits);
   // GTK itself tells the window manager only later.
   window.get_window()?.set_geometry_hints(hints, limits);

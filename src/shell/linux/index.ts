@@ -88,7 +88,7 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
   const windows = new LinuxWindows({
     host,
     messages,
-    middle: (size) => screen.middle(size),
+    place: (options) => screen.place(options),
     allClosed: () => app.emit('window-all-closed'),
   });
   /** Also for the questions that pages ask by themselves. */

@@ -1,4 +1,4 @@
-import type { DesktopWindow, Rectangle, Size, WindowOptions, Windows } from '../desktop.ts';
+import type { DesktopWindow, Rectangle, WindowOptions, Windows } from '../desktop.ts';
 import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
 import { LinuxWindow } from './window.ts';
@@ -6,8 +6,8 @@ import { LinuxWindow } from './window.ts';
 export interface LinuxWindowsOptions {
   host: HostProcess;
   messages: PageMessages;
-  /** Where a window of this size stands when nobody says. */
-  middle(size: Size): Rectangle;
+  /** Where a new window stands. */
+  place(options: WindowOptions): Rectangle;
   allClosed(): void;
 }
 
@@ -21,9 +21,8 @@ export class LinuxWindows implements Windows {
   }
 
   create(options: WindowOptions): DesktopWindow {
-    const { host, messages, middle, allClosed } = this.#options;
-    const { x, y, width, height } = middle(options);
-    const bounds = { x: options.x ?? x, y: options.y ?? y, width, height };
+    const { host, messages, place, allClosed } = this.#options;
+    const bounds = place(options);
     const window = new LinuxWindow({ id: ++this.#lastId, options, bounds, host, messages });
     this.#windows.set(window.id, window);
     window.on('closed', () => {

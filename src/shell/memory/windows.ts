@@ -26,11 +26,10 @@ export class MemoryWindows implements Windows {
 
   create(options: WindowOptions): MemoryWindow {
     const { screen, messages, allClosed } = this.#surroundings;
-    const { x, y, width, height } = screen.middle(options);
     const window = new MemoryWindow({
       id: ++this.#lastId,
       options,
-      bounds: { x: options.x ?? x, y: options.y ?? y, width, height },
+      bounds: screen.place(options),
       page: new MemoryPage(messages),
       desk: this,
     });

@@ -124,6 +124,7 @@ declare module 'gi://Gdk?version=3.0' {
       set_functions(functions: number): void;
       set_geometry_hints(hints: Geometry, mask: number): void;
       move_resize(x: number, y: number, width: number, height: number): void;
+      resize(width: number, height: number): void;
       set_transient_for(parent: Window): void;
       raise(): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;

@@ -36,12 +36,19 @@ declare module 'gi://WebKit2?version=4.1' {
       new_for_world(source: string, frames: number, time: number, world: string, allow: null, block: null): UserScript;
       new: (source: string, frames: number, time: number, allow: null, block: null) => UserScript;
     };
+    const UserStyleLevel: { USER: number };
+    interface UserStyleSheet {}
+    const UserStyleSheet: {
+      new: (source: string, frames: number, level: number, allow: null, block: null) => UserStyleSheet;
+    };
     interface ScriptValue {
       to_string(): string;
     }
     class UserContentManager {
       connect(signal: string, listener: (self: this, result: { get_js_value(): ScriptValue }) => void): number;
       add_script(script: UserScript): void;
+      add_style_sheet(sheet: UserStyleSheet): void;
+      remove_all_style_sheets(): void;
       register_script_message_handler_in_world(name: string, world: string): boolean;
     }
     class Settings {

@@ -1,5 +1,6 @@
 /** Runs in the bridge's world before the bridge, and gives it the way to main. */
 
+import './ownPixels.ts';
 import { PageCalls } from '../../../shared/pageCalls.ts';
 import type { ConsoleLevel, FromPage, ToPage } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
@@ -45,13 +46,17 @@ function receive(message: ToPage): void {
 
 let expected: { width: number; height: number } | undefined;
 
+/** With small text, pixels of a page are smaller than those of its window, and one of them may be too many. */
+const isAbout = (length: number, wanted: number) => Math.abs(length - wanted) <= 1;
+
 /** The first frame of a new size is on its way when the second begins. */
 function expect(size: { width: number; height: number }): void {
   expected = size;
   const look = (): void => {
     if (expected !== size) return;
-    if (innerWidth !== size.width || innerHeight !== size.height) requestAnimationFrame(look);
-    else requestAnimationFrame(() => webkit.messageHandlers.drawn.postMessage(JSON.stringify(size)));
+    if (isAbout(innerWidth, size.width) && isAbout(innerHeight, size.height))
+      requestAnimationFrame(() => webkit.messageHandlers.drawn.postMessage(JSON.stringify(size)));
+    else requestAnimationFrame(look);
   };
   requestAnimationFrame(look);
 }

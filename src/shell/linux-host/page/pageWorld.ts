@@ -1,5 +1,6 @@
 /** Runs in the page's own world before its first script, and leaves nothing there but the bridge's one object. */
 
+import './ownPixels.ts';
 import type { ConsoleLevel } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
