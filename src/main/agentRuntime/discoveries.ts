@@ -1,5 +1,6 @@
 import type { AgentIntegrationState, AgentRuntimeDiscovery } from '../../shared/agentRuntime.ts';
 import { type AgentRuntimeId, runtimeForTarget } from '../../shared/values.ts';
+import type { Log } from '../base/log.ts';
 import type { AgentRuntimeDiscoveryScanner } from './discovery/scanner.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import type { DiscoveryContext } from './discovery/targetStatus.ts';
@@ -9,6 +10,7 @@ export interface DiscoveriesGiven {
   /** The tools of this agent, or of all, have to answer anew at the next scan. */
   askToolsAnew: (runtime?: AgentRuntimeId) => void;
   getContext: () => DiscoveryContext;
+  log: Log;
   now: number;
 }
 
@@ -18,6 +20,7 @@ export class Discoveries {
   #current: AgentRuntimeDiscovery;
   #running: Promise<void> | undefined;
   #next: Promise<void> | undefined;
+  #hasFailed = false;
 
   constructor(given: DiscoveriesGiven) {
     this.#given = given;
@@ -68,8 +71,11 @@ export class Discoveries {
   async #scan(): Promise<void> {
     try {
       this.#current = await this.#given.scanner.scan(this.#given.getContext());
-    } catch {
-      // What was known before still holds.
+      this.#hasFailed = false;
+    } catch (error) {
+      // The last answer still holds. A scan runs every half a minute: the log gets the first failure only.
+      if (!this.#hasFailed) this.#given.log.logError('agentRuntime.scanFailed', error);
+      this.#hasFailed = true;
     }
   }
 }

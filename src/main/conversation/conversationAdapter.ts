@@ -1,47 +1,17 @@
-import type { ChatSendResult, ConversationEvent, HistoryStorageStatus } from '../../shared/conversation.ts';
+import type { ChatSendResult, ConversationEvent } from '../../shared/conversation.ts';
 import { Emitter } from '../../shared/emitter.ts';
 import { asOne } from '../base/asOne.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import { type Port, unavailable } from '../ports/table.ts';
+import type { HistoryStorageController } from './historyStorageController.ts';
+import type { ConversationService } from './service.ts';
 
 type ConversationPort = Port<'conversation'>;
 
-/** What the chat answers. */
-export interface ChatAnswers
-  extends Pick<
-    ConversationPort,
-    | 'isBusy'
-    | 'hasActiveProvider'
-    | 'subscribe'
-    | 'getSnapshot'
-    | 'listConversations'
-    | 'getMessages'
-    | 'createDraft'
-    | 'send'
-    | 'sendFromChannel'
-    | 'introduce'
-    | 'cancel'
-    | 'getConversationTitle'
-    | 'deleteConversation'
-  > {
-  prepareMarkdownExport(conversationId: string): { suggestedFileName: string; markdown: string };
-}
-
-/** What the keeper of its history answers. */
-export interface HistoryAnswers
-  extends Pick<
-    ConversationPort,
-    'setMode' | 'clearAll' | 'useTemporaryFallback' | 'disablePreservingHistory' | 'disableAndClear'
-  > {
-  getStatus(): HistoryStorageStatus;
-  openLate(): Promise<void>;
-  shutdown(): void;
-}
-
 /** What a running conversation center consists of. */
 export interface ConversationRuntimeBundle {
-  service: ChatAnswers;
-  storage: HistoryAnswers;
+  service: ConversationService;
+  storage: HistoryStorageController;
 }
 
 /** Free chat as a feature that can be switched off. Its listeners stay when it goes and comes back. */

@@ -14,7 +14,7 @@ import type { ChatHistoryMode } from '../../shared/values.ts';
 import { KeyringError } from '../base/keyring.ts';
 import type { Log } from '../base/log.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
-import type { HistoryAnswers } from './conversationAdapter.ts';
+import type { Port } from '../ports/table.ts';
 import type { ConversationRepository } from './conversationRepository.ts';
 import { walkConversations } from './copyConversation.ts';
 import type { EncryptedHistoryHandle } from './encryptedHistory.ts';
@@ -45,7 +45,7 @@ export interface HistoryStorageDependencies {
  * Decides where conversations are kept. Its operations run one after the other, each on the state that it finds, and
  * meanwhile no chat begins.
  */
-export class HistoryStorageController implements HistoryAnswers {
+export class HistoryStorageController implements Partial<Port<'conversation'>> {
   readonly #given: HistoryStorageDependencies;
   readonly #service: ConversationService;
   readonly #queue = new SerialQueue();

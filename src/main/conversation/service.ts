@@ -19,9 +19,9 @@ import { type ProactivePrompt, type ProactiveSourceContext, toSourceContext } fr
 import type { ChatHistoryMode, Language } from '../../shared/values.ts';
 import type { Log } from '../base/log.ts';
 import type { ActiveProvider } from '../base/providerRequest.ts';
+import type { Port } from '../ports/table.ts';
 import { ChatRequest, type ChatRequestOptions } from './chatRequest.ts';
 import { buildContextWindow, deriveConversationTitle, type HeardMessage } from './contextWindow.ts';
-import type { ChatAnswers } from './conversationAdapter.ts';
 import { ConversationJournal } from './conversationJournal.ts';
 import { type ConversationRepository, ConversationRepositoryError } from './conversationRepository.ts';
 import { copyHistory, walkConversations } from './copyConversation.ts';
@@ -60,7 +60,7 @@ interface SendTarget {
  * The one owner of free chat: it knows the active conversation, runs one request at a time and tells every change as an
  * event with a rising revision.
  */
-export class ConversationService implements ChatAnswers {
+export class ConversationService implements Partial<Port<'conversation'>> {
   readonly #given: ConversationServiceDependencies;
   readonly #clock: Clock;
   readonly #createId: () => string;

@@ -26,18 +26,7 @@ export interface ReminderDeliveryQueueOptions {
 }
 
 /** Due reminders, from the moment they come until the user has answered, whatever happens to the application. */
-export class ReminderDeliveryQueue
-  implements
-    Pick<
-      Port<'personalReminders'>,
-      | 'listDeliveries'
-      | 'completeDelivery'
-      | 'snoozeDelivery'
-      | 'cancelDelivery'
-      | 'hasPersonalReminderConflict'
-      | 'subscribeDeliveryEvents'
-    >
-{
+export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>> {
   readonly #options: ReminderDeliveryQueueOptions;
   readonly #listeners = new Emitter<{ event: [ReminderDeliveryEvent] }>();
   #revision = 0;

@@ -51,24 +51,7 @@ const failures: Partial<Record<string, AppErrorCode>> = {
 const iso = (instant: number) => new Date(instant).toISOString();
 
 /** What the windows ask about reminders: first a proposal, which the user confirms, then what is stored. */
-export class ReminderService
-  implements
-    Pick<
-      ReminderPort,
-      | 'interpret'
-      | 'updateProposal'
-      | 'confirm'
-      | 'discardProposal'
-      | 'grantBypass'
-      | 'authorizeChatSend'
-      | 'listReminders'
-      | 'createReminder'
-      | 'updateReminder'
-      | 'cancelReminder'
-      | 'deleteReminder'
-      | 'subscribeReminderEvents'
-    >
-{
+export class ReminderService implements Partial<ReminderPort> {
   readonly #options: ReminderServiceOptions;
   readonly #proposals = new ReminderProposals();
   readonly #listeners = new Emitter<{ changed: [ReminderEvent] }>();

@@ -8,13 +8,13 @@ import {
   agentRuntimeErrorCodes,
   agentSoftwareAvailabilities,
 } from '../../../shared/agentRuntime.ts';
-import { agentSourceIds, runtimeForTarget } from '../../../shared/values.ts';
+import { type AgentSourceId, agentSourceIds, runtimeForTarget } from '../../../shared/values.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import type { DshWebPort } from '../dshWeb.ts';
 import { timestamp } from '../events.ts';
 import { integrations } from '../integrations.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, isWorkBuddyProcess } from './processes.ts';
-import { type DiscoveryContext, deriveTargetStatus } from './targetStatus.ts';
+import { type DiscoveryContext, deriveTargetStatus, type TargetFindings } from './targetStatus.ts';
 
 /** What can be asked of the machine. None of them fails. */
 export interface DiscoveryProbes {
@@ -128,48 +128,22 @@ export class AgentRuntimeDiscoveryScanner {
       processes.some(isOne) ? 'online' : 'stopped';
     const codexAppRuns = runs(isCodexAppProcess);
     const isAmbiguous = codexApp.availability === 'multiple' && codexAppRuns === 'online';
-    const shared = { context, now };
+    const found: Record<AgentSourceId, Pick<TargetFindings, 'software' | 'plugin' | 'instance' | 'expectedPath'>> = {
+      codex_app: { software: codexApp, plugin: codexPlugin, instance: isAmbiguous ? 'conflict' : codexAppRuns },
+      codex_cli: { software: codexCli, plugin: codexPlugin, instance: runs(isCodexCliProcess) },
+      dsh_web: {
+        software: dsh,
+        plugin: dshPlugin,
+        instance: dshInstance[dshWeb],
+        expectedPath: this.#expectedDshPluginPath,
+      },
+      qwenwork_desktop: { software: qwenWork, plugin: qwenWorkPlugin, instance: runs(isQwenWorkProcess) },
+      workbuddy_desktop: { software: workBuddy, plugin: workBuddyPlugin, instance: runs(isWorkBuddyProcess) },
+    };
     return agentRuntimeDiscovery.parse({
       schemaVersion: 3,
       scannedAt: new Date(now).toISOString(),
-      targets: [
-        deriveTargetStatus({
-          ...shared,
-          target: 'codex_app',
-          software: codexApp,
-          plugin: codexPlugin,
-          instance: isAmbiguous ? 'conflict' : codexAppRuns,
-        }),
-        deriveTargetStatus({
-          ...shared,
-          target: 'codex_cli',
-          software: codexCli,
-          plugin: codexPlugin,
-          instance: runs(isCodexCliProcess),
-        }),
-        deriveTargetStatus({
-          ...shared,
-          target: 'dsh_web',
-          software: dsh,
-          plugin: dshPlugin,
-          instance: dshInstance[dshWeb],
-          expectedPath: this.#expectedDshPluginPath,
-        }),
-        deriveTargetStatus({
-          ...shared,
-          target: 'qwenwork_desktop',
-          software: qwenWork,
-          plugin: qwenWorkPlugin,
-          instance: runs(isQwenWorkProcess),
-        }),
-        deriveTargetStatus({
-          ...shared,
-          target: 'workbuddy_desktop',
-          software: workBuddy,
-          plugin: workBuddyPlugin,
-          instance: runs(isWorkBuddyProcess),
-        }),
-      ],
+      targets: agentSourceIds.map((target) => deriveTargetStatus({ ...found[target], target, context, now })),
     });
   }
 }

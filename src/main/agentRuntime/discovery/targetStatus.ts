@@ -109,7 +109,7 @@ const distinct = (values: readonly string[]) => [...new Set(values)].sort();
 const latest = (times: readonly (string | null)[]) =>
   times.reduce((best, time) => (time !== null && (best === null || time > best) ? time : best), null);
 
-export function deriveTargetStatus(given: {
+export interface TargetFindings {
   target: AgentSourceId;
   software: SoftwareProbe;
   plugin: PluginProbe;
@@ -117,7 +117,9 @@ export function deriveTargetStatus(given: {
   context: DiscoveryContext;
   now: number;
   expectedPath?: string | null;
-}): AgentRuntimeTargetStatus {
+}
+
+export function deriveTargetStatus(given: TargetFindings): AgentRuntimeTargetStatus {
   const { target, software, plugin, instance, context, now, expectedPath = null } = given;
   const runtime = runtimeForTarget(target);
   const expected = integrations[runtime];

@@ -126,7 +126,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   readonly selectConversation = async (id: string): Promise<void> => {
     if (id === this.state.viewedConversationId) return;
-    this.#show({ viewedConversationId: id, ...noMessages, notice: null, error: null });
+    this.patch({ viewedConversationId: id, ...noMessages, notice: null, error: null });
     await this.#loadMessages();
   };
 
@@ -136,7 +136,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     try {
       const { items, nextCursor } = await this.#api.listConversations({ cursor, limit });
       if (this.state.nextConversationCursor !== cursor) return;
-      this.#show({ conversations: [...this.state.conversations, ...items], nextConversationCursor: nextCursor });
+      this.patch({ conversations: [...this.state.conversations, ...items], nextConversationCursor: nextCursor });
     } catch {
       this.#fail(unreadable);
     }
@@ -149,7 +149,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       this.state.viewedConversationId === conversationId && this.state.nextBeforeOrdinal === beforeOrdinal;
     try {
       const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId, beforeOrdinal });
-      if (isWanted()) this.#show({ messages: [...items, ...this.state.messages], nextBeforeOrdinal });
+      if (isWanted()) this.patch({ messages: [...items, ...this.state.messages], nextBeforeOrdinal });
     } catch {
       if (isWanted()) this.#fail(notFound);
     }
@@ -168,7 +168,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       if (!answer.ok) return this.#fail(answer.error);
       // Now it is known as the draft.
       await this.#feed.ask();
-      this.#show({ viewedConversationId: answer.conversationId, ...noMessages, notice: null, error: null });
+      this.patch({ viewedConversationId: answer.conversationId, ...noMessages, notice: null, error: null });
       return true;
     } catch {
       return this.#fail({ code: 'UNKNOWN' });
@@ -223,7 +223,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     call: () => Promise<Success | ConversationFailure>,
   ): Promise<boolean> {
     const isDone = await this.#act('mutating', thrown, call);
-    if (isDone) this.#show({ notice });
+    if (isDone) this.patch({ notice });
     return isDone;
   }
 
@@ -233,7 +233,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     thrown: AppErrorCode,
     call: () => Promise<Success | ConversationFailure>,
   ): Promise<boolean> {
-    this.#show({ [phase]: true, notice: null, error: null });
+    this.patch({ [phase]: true, notice: null, error: null });
     try {
       const answer = await call();
       if (answer.ok && answer.status === 'cancelled') return false;
@@ -245,7 +245,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     } catch {
       return this.#fail({ code: thrown });
     } finally {
-      this.#show({ [phase]: false });
+      this.patch({ [phase]: false });
     }
   }
 
@@ -272,7 +272,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     if (!isTold || !snapshot) throw new Error('The chat is not running');
     const ids = [snapshot.draftConversationId, ...list.conversations.map(({ id }) => id)];
     const next = viewed && ids.includes(viewed) ? viewed : (snapshot.activeConversationId ?? ids[1] ?? null);
-    this.#show({
+    this.patch({
       ...{ storage, ...list, error: error === unreadable || error === notFound ? null : error },
       ...(next !== viewed && { viewedConversationId: next, ...noMessages }),
     });
@@ -294,11 +294,11 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   async #loadMessages(): Promise<void> {
     const { viewedConversationId: conversationId } = this.state;
-    if (conversationId === null || this.isDraftViewed) return this.#show(noMessages);
+    if (conversationId === null || this.isDraftViewed) return this.patch(noMessages);
     const isViewed = () => this.state.viewedConversationId === conversationId;
     try {
       const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId });
-      if (isViewed()) this.#show(continued(this.state, { messages: items, nextBeforeOrdinal }));
+      if (isViewed()) this.patch(continued(this.state, { messages: items, nextBeforeOrdinal }));
     } catch {
       // A new one may have been looked for before it was known as the draft.
       if (isViewed() && !this.isDraftViewed) this.#fail(notFound);
@@ -307,7 +307,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
 
   #hear(snapshot: ConversationSnapshot, event: ConversationEvent | null): void {
     const isNews = snapshot.revision !== this.state.snapshot?.revision;
-    this.#show({ snapshot });
+    this.patch({ snapshot });
     if (event?.type === 'request-started') this.#begin(event.request);
     else if (event && 'content' in event) this.#end(event);
     if (isNews && event?.type !== 'request-chunk') void this.refresh();
@@ -316,21 +316,17 @@ export class ConversationCenter extends Live<ConversationCenterState> {
   #begin(request: ActiveRequestSummary): void {
     if (!this.liveReply) return;
     const messages = withTurn(this.state.messages, { request, words: this.#words, now: this.#clock.now() });
-    this.#show({ messages });
+    this.patch({ messages });
   }
 
   #end(event: RequestEndEvent): void {
     if (event.kind !== 'chat' || event.conversationId !== this.state.viewedConversationId) return;
-    this.#show({ messages: withEnd(this.state.messages, event) });
+    this.patch({ messages: withEnd(this.state.messages, event) });
     if (event.type === 'request-failed') this.#fail(event.error);
   }
 
-  #show(changes: Partial<ConversationCenterState>): void {
-    this.become({ ...this.state, ...changes });
-  }
-
   #fail(error: AppErrorPayload): false {
-    this.#show({ error });
+    this.patch({ error });
     return false;
   }
 }

@@ -120,7 +120,7 @@ export class Place extends Live<PlaceState> {
     const { at, grip } = this.#press;
     if (!this.state.isDragging) {
       if (Math.hypot(x - at.x, y - at.y) < dragFrom) return;
-      this.become({ ...this.state, isDragging: true });
+      this.patch({ isDragging: true });
     }
     this.moveTo({ x: x - grip.x, y: y - grip.y });
   }
@@ -129,7 +129,7 @@ export class Place extends Live<PlaceState> {
     const press = this.#press;
     const wasDragged = this.state.isDragging;
     this.#press = undefined;
-    if (wasDragged) this.become({ ...this.state, isDragging: false });
+    if (wasDragged) this.patch({ isDragging: false });
     else if (!isCancelled) press?.tap();
   }
 
@@ -139,7 +139,7 @@ export class Place extends Live<PlaceState> {
     const overlay = this.#given.measure();
     if (!overlay) return;
     const next = placePanel(overlay, this.#given.page(), panel);
-    if (JSON.stringify(next) !== JSON.stringify(this.state.panel)) this.become({ ...this.state, panel: next });
+    if (JSON.stringify(next) !== JSON.stringify(this.state.panel)) this.patch({ panel: next });
   }
 
   #withinPage({ x, y }: Point): Point {
@@ -151,6 +151,6 @@ export class Place extends Live<PlaceState> {
 
   #set(position: Point | null): void {
     const now = this.state.position;
-    if (now?.x !== position?.x || now?.y !== position?.y) this.become({ ...this.state, position });
+    if (now?.x !== position?.x || now?.y !== position?.y) this.patch({ position });
   }
 }

@@ -144,12 +144,12 @@ export class SmallPet extends Live<SmallPetState> {
   }
 
   toggle(): void {
-    this.become({ ...this.state, isOpen: !this.state.isOpen });
+    this.patch({ isOpen: !this.state.isOpen });
   }
 
   prefer(changes: Partial<Preferences>): void {
     storePreferences(this.#given.memory, changes);
-    this.become({ ...this.state, ...changes });
+    this.patch(changes);
     if (!this.state.localInteraction) this.#stopAnswer();
     this.#sayNews();
   }
@@ -167,13 +167,13 @@ export class SmallPet extends Live<SmallPetState> {
       return hasAnswered ? this.#tell('localDesktopUnavailable') : this.#tell('unavailable', true);
     }
     if (!canAct(status)) return hasAnswered ? this.#tell('localOnly') : this.#tell('upgrade', true);
-    this.become({ ...this.state, isBusy: true, feedback: undefined });
+    this.patch({ isBusy: true, feedback: undefined });
     try {
       await this.#ask(action);
     } catch {
       this.#tell('retry', true);
     }
-    this.#endBusy = this.#given.clock.after(busyForMs, () => this.become({ ...this.state, isBusy: false }));
+    this.#endBusy = this.#given.clock.after(busyForMs, () => this.patch({ isBusy: false }));
   }
 
   async #ask(action: PetAction): Promise<void> {
@@ -193,7 +193,7 @@ export class SmallPet extends Live<SmallPetState> {
   }
 
   #tell(text: FeedbackText, isError = false): void {
-    this.become({ ...this.state, feedback: { text, isError } });
+    this.patch({ feedback: { text, isError } });
   }
 
   // ------------------------------------------------------------------------- answering at once
@@ -207,14 +207,14 @@ export class SmallPet extends Live<SmallPetState> {
     const phrase = this.#phrases.next(language(), pool);
     const occurredAt = new Date(now).toISOString();
     this.#endAnswer();
-    this.become({ ...this.state, answer: { id: `local-response-${now}`, phase, occurredAt, phrase } });
+    this.patch({ answer: { id: `local-response-${now}`, phase, occurredAt, phrase } });
     this.#endAnswer = clock.after(answerForMs, () => this.#stopAnswer());
     return true;
   }
 
   #stopAnswer(): void {
     this.#endAnswer();
-    if (this.state.answer) this.become({ ...this.state, answer: undefined });
+    if (this.state.answer) this.patch({ answer: undefined });
   }
 
   // ---------------------------------------------------------------------- hearing the observer
@@ -239,7 +239,7 @@ export class SmallPet extends Live<SmallPetState> {
     const news = transition && isFresh(transition, this.#given.clock.now()) ? transition : undefined;
     const isSame = text === this.#lastStatus && news?.id === this.state.news?.id;
     this.#lastStatus = text;
-    if (!isSame) this.become({ ...this.state, status, news });
+    if (!isSame) this.patch({ status, news });
     if (news && news.id !== this.#newsBefore && ['needs_input', 'failed', 'completed'].includes(news.phase)) {
       this.#stopAnswer();
     }

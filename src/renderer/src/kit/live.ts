@@ -24,6 +24,11 @@ export abstract class Live<State> {
     this.#state = next;
     this.#changes.emit('change');
   }
+
+  /** Changes a part of the state. */
+  protected patch(changes: Partial<Pick<State, keyof State>>): void {
+    this.become({ ...this.#state, ...changes });
+  }
 }
 
 /** Some models speak faster than anybody can draw. */

@@ -114,7 +114,7 @@ export class PetProfile extends Live<PetProfileState> {
   }
 
   #change(changes: Partial<PetProfileState>): PetProfileState {
-    this.become({ ...this.state, ...changes });
+    this.patch(changes);
     return this.state;
   }
 }

@@ -45,12 +45,12 @@ export class RestScreenProgramme extends Live<ProgrammeState> {
     const { clock, startedAt, preferences } = this.#given;
     const now = clock.now();
     const minute = Math.floor(now / minuteMs);
-    if (minute !== this.state.minute) this.become({ ...this.state, minute });
+    if (minute !== this.state.minute) this.patch({ minute });
     const { scene: before } = this.state;
     const scene = resolveRestScene(now - startedAt, preferences);
     if (scene.sceneId === before.sceneId && scene.cycleIndex === before.cycleIndex) return;
     this.#left();
-    this.become({ ...this.state, scene, leaving: before });
-    this.#left = clock.after(changeMs, () => this.become({ ...this.state, leaving: null }));
+    this.patch({ scene, leaving: before });
+    this.#left = clock.after(changeMs, () => this.patch({ leaving: null }));
   }
 }

@@ -31,5 +31,5 @@ export class CurrentTab extends Live<Place> {
 
   readonly showPlugin = (pluginId: string): void => this.become({ tab: 'agents', pluginId });
 
-  readonly pluginIsShown = (): void => this.become({ ...this.state, pluginId: null });
+  readonly pluginIsShown = (): void => this.patch({ pluginId: null });
 }

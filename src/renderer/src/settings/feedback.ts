@@ -24,7 +24,7 @@ export class Feedback extends Live<FeedbackState> {
   start(): Off {
     const report = (event: PromiseRejectionEvent) => {
       event.preventDefault();
-      this.become({ ...this.state, failure: { reason: event.reason } });
+      this.patch({ failure: { reason: event.reason } });
     };
     window.addEventListener('unhandledrejection', report);
     return () => window.removeEventListener('unhandledrejection', report);
@@ -35,11 +35,11 @@ export class Feedback extends Live<FeedbackState> {
     // The moment of an earlier success must not cut this one short.
     this.#keepShown();
     this.become({ success, failure: { text: '' } });
-    this.#keepShown = this.#clock.after(successMs, () => this.become({ ...this.state, success: '' }));
+    this.#keepShown = this.#clock.after(successMs, () => this.patch({ success: '' }));
   };
 
   /** Stays until it is set to nothing, or something works. */
-  readonly setError = (text: string): void => this.become({ ...this.state, failure: { text } });
+  readonly setError = (text: string): void => this.patch({ failure: { text } });
 
   /** Does it and says what it answers, if anything; or these words when it fails. */
   readonly attempt = async (

@@ -49,7 +49,7 @@ export class StoredSettings extends Live<StoredSettingsState | null> {
   };
 
   readonly change = (part: Partial<StoredSettingsState>): void => {
-    if (this.state) this.become({ ...this.state, ...part });
+    if (this.state) this.patch(part);
   };
 
   readonly changeConfig = (part: Partial<PublicConfig>): void => {

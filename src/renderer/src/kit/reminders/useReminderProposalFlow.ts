@@ -70,7 +70,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       const answer = await this.#api.interpretReminder(text);
       if (!answer.ok) return this.#fail(answer.error);
       if (answer.interpretation.kind === 'no_match') return this.send(text);
-      this.#show({ interpretation: answer.interpretation });
+      this.patch({ interpretation: answer.interpretation });
       return false;
     });
     if (!this.isOpen) return isSent;
@@ -83,7 +83,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     await this.#attempt(async () => {
       const answer = await this.#api.updateReminderProposal(request);
       if (!answer.ok) return this.#fail(answer.error);
-      if (answer.interpretation.kind !== 'no_match') this.#show({ interpretation: answer.interpretation });
+      if (answer.interpretation.kind !== 'no_match') this.patch({ interpretation: answer.interpretation });
       return true;
     });
   };
@@ -94,7 +94,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     await this.#attempt(async () => {
       const answer = await this.#api.confirmReminder({ proposalId: interpretation.proposal.proposalId });
       if (!answer.ok) return this.#fail(answer.error);
-      this.#show({ interpretation: null, created: answer.reminder });
+      this.patch({ interpretation: null, created: answer.reminder });
       this.#settle(true);
       return true;
     });
@@ -103,16 +103,16 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly discard = async (): Promise<void> => {
     const { interpretation, error } = this.state;
     if (!interpretation) return;
-    this.#show({ busy: true });
+    this.patch({ busy: true });
     try {
       await this.#api.discardReminderProposal({ proposalId: proposalIdOf(interpretation) });
       this.#close(false);
-      this.#show({ error: null });
+      this.patch({ error: null });
     } catch {
       // The card stays as it was.
-      this.#show({ error });
+      this.patch({ error });
     }
-    this.#show({ busy: false });
+    this.patch({ busy: false });
   };
 
   /** Sends what was first typed, whatever the card says by now. */
@@ -131,30 +131,26 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     return isSent;
   };
 
-  readonly closeCreated = (): void => this.#show({ created: null, error: null });
+  readonly closeCreated = (): void => this.patch({ created: null, error: null });
 
   #close(isTaken: boolean): void {
-    this.#show({ interpretation: null });
+    this.patch({ interpretation: null });
     this.#settle(isTaken);
   }
 
-  #show(changes: Partial<ReminderProposalState>): void {
-    this.become({ ...this.state, ...changes });
-  }
-
   #fail(error: AppErrorPayload): false {
-    this.#show({ error });
+    this.patch({ error });
     return false;
   }
 
   async #attempt(step: () => Promise<boolean>): Promise<boolean> {
-    this.#show({ busy: true, error: null });
+    this.patch({ busy: true, error: null });
     try {
       return await step();
     } catch {
       return this.#fail(invalidRequest);
     } finally {
-      this.#show({ busy: false });
+      this.patch({ busy: false });
     }
   }
 }

@@ -134,7 +134,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   };
 
   /** Forgets what was said last. */
-  readonly reset = (): void => this.#show(quiet);
+  readonly reset = (): void => this.patch(quiet);
 
   readonly acknowledgeError = (): void => {
     if (this.state.status === 'error') this.reset();
@@ -147,10 +147,6 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     this.#around.api.dismissProactivePrompt(proactivePrompt.id).catch(() => {});
   };
 
-  #show(changes: Partial<DesktopConversationState>): void {
-    this.become({ ...this.state, ...changes });
-  }
-
   #isFree(): boolean {
     return this.state.available && this.#requestId === null && this.#pending === null;
   }
@@ -158,7 +154,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #begin(): number {
     this.#lastLocal += 1;
     this.#pending = this.#lastLocal;
-    this.#show({ ...quiet, status: 'thinking', presentationKey: `request:local:${this.#lastLocal}` });
+    this.patch({ ...quiet, status: 'thinking', presentationKey: `request:local:${this.#lastLocal}` });
     return this.#lastLocal;
   }
 
@@ -168,7 +164,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
       if (local === this.#lastLocal) {
         this.#end();
         this.#restoreSeed();
-        this.#show({ error: result.error, status: 'error' });
+        this.patch({ error: result.error, status: 'error' });
       }
       return false;
     }
@@ -208,13 +204,13 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #setAvailable(available: boolean): void {
     this.#leaveFeed();
     if (available) {
-      this.#show({ available });
+      this.patch({ available });
       this.#leaveFeed = this.#feed.start();
       return;
     }
     this.#end();
     this.#lastLocal += 1;
-    this.#show({ available, ...quiet });
+    this.patch({ available, ...quiet });
   }
 
   #hear({ activeRequest }: ConversationSnapshot, event: ConversationEvent | null): void {
@@ -230,7 +226,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     if (!isOurs) this.dismissProactivePrompt();
     const presentationKey = (isOurs && this.state.presentationKey) || `request:${id}`;
     this.#follow(id);
-    this.#show({ reply: content, error: null, presentationKey, status: phase });
+    this.patch({ reply: content, error: null, presentationKey, status: phase });
     if (phase !== 'thinking') this.#think(null);
     else if (!isOurs) this.#think(presentationKey);
   }
@@ -238,9 +234,9 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #finish(event: RequestEndEvent): void {
     const { content: reply } = event;
     this.#end();
-    if (event.type === 'request-failed') this.#show({ reply, error: event.error, status: 'error' });
-    else if (event.type === 'request-completed' || reply) this.#show({ reply, status: 'idle' });
-    else this.#show(quiet);
+    if (event.type === 'request-failed') this.patch({ reply, error: event.error, status: 'error' });
+    else if (event.type === 'request-completed' || reply) this.patch({ reply, status: 'idle' });
+    else this.patch(quiet);
   }
 
   /** Nothing is running, so whatever was followed has ended unseen. */
@@ -248,7 +244,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     this.#think(null);
     if (this.#requestId === null) return;
     this.#end();
-    this.#show(quiet);
+    this.patch(quiet);
   }
 
   #miss(): void {
@@ -256,7 +252,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     if (this.#pending !== null) return;
     this.#end();
     this.#failedReads += 1;
-    this.#show({ error: chatFailed, status: 'error', presentationKey: `error:snapshot:${this.#failedReads}` });
+    this.patch({ error: chatFailed, status: 'error', presentationKey: `error:snapshot:${this.#failedReads}` });
   }
 
   #takePrompt(prompt: ProactivePrompt | null): void {
@@ -264,8 +260,8 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     const left = prompt ? Date.parse(prompt.expiresAt) - this.#around.clock.now() : 0;
     if (prompt && left > 0) {
       this.#forgetExpiry = this.#around.clock.after(left, this.dismissProactivePrompt);
-      this.#show({ proactivePrompt: prompt });
-    } else this.#show({ proactivePrompt: null });
+      this.patch({ proactivePrompt: prompt });
+    } else this.patch({ proactivePrompt: null });
   }
 
   #restoreSeed(): void {

@@ -47,9 +47,9 @@ export class ProactiveFeedback extends Live<ProactiveFeedbackState> {
     this.become({ ...this.of(promptId), busy: true, failed: false });
     const answer = await api.setProactiveFeedback(promptId, feedback).catch(() => null);
     if (this.state.promptId !== promptId) return;
-    this.become({ ...this.state, busy: false, failed: !answer?.ok });
+    this.patch({ busy: false, failed: !answer?.ok });
     if (!answer?.ok) return;
-    this.become({ ...this.state, feedback: answer.feedback });
+    this.patch({ feedback: answer.feedback });
     this.#forgetClosing();
     if (answer.feedback === 'dislike') this.#forgetClosing = clock.after(dislikedMs, () => close(promptId));
   };

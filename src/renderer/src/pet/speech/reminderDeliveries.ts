@@ -67,30 +67,26 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
 
   readonly answer = async (occurrenceId: string, answer: ReminderAnswer): Promise<void> => {
     if (this.state.busy) return;
-    this.#show({ busy: true, failed: false });
+    this.patch({ busy: true, failed: false });
     try {
       const { ok } = await this.#around.api[`${answer}ReminderDelivery`]({ occurrenceId });
       if (ok) {
         if (answer === 'complete') this.#around.onCompleted(occurrenceId);
-        this.#show({ items: this.state.items.filter((item) => item.occurrenceId !== occurrenceId) });
-      } else this.#show({ failed: true });
+        this.patch({ items: this.state.items.filter((item) => item.occurrenceId !== occurrenceId) });
+      } else this.patch({ failed: true });
     } catch {
-      this.#show({ failed: true });
+      this.patch({ failed: true });
     }
-    this.#show({ busy: false });
+    this.patch({ busy: false });
     // It may have been answered elsewhere.
     await this.#due.ask();
   };
-
-  #show(changes: Partial<ReminderDeliveriesState>): void {
-    this.become({ ...this.state, ...changes });
-  }
 
   /** The wanted one comes first. */
   #line(due: readonly ReminderDelivery[]): void {
     const isWanted = ({ occurrenceId }: ReminderDelivery) => occurrenceId === this.#wanted;
     const items = [...due.filter(isWanted), ...due.filter((item) => !isWanted(item))];
     const isSameFirst = items[0]?.occurrenceId === this.first?.occurrenceId;
-    this.#show({ items, failed: isSameFirst && this.state.failed });
+    this.patch({ items, failed: isSameFirst && this.state.failed });
   }
 }

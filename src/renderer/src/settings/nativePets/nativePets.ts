@@ -115,14 +115,14 @@ export class NativePets extends Live<NativePetsState> {
   start(): Off {
     if (!hasNativePetBridge(this.#api)) return () => {};
     return together(
-      this.#pets.follow((pets) => this.#show(this.state.pets ? { pets } : beginningWith(pets))),
-      this.#agents.follow((agents) => this.#show({ agents })),
+      this.#pets.follow((pets) => this.patch(this.state.pets ? { pets } : beginningWith(pets))),
+      this.#agents.follow((agents) => this.patch({ agents })),
     );
   }
 
   readonly choose = (petId: string): Promise<void> =>
     this.#do('choose-pet', async () => {
-      this.#show(beginningWith(await this.#api.getNativePetOverview(petId)));
+      this.patch(beginningWith(await this.#api.getNativePetOverview(petId)));
       return null;
     });
 
@@ -185,7 +185,7 @@ export class NativePets extends Live<NativePetsState> {
   }
 
   #do(action: NativePetActionId, ...work: Work): Promise<void> {
-    this.#show({ section: sections[action] });
+    this.patch({ section: sections[action] });
     return this.actions.run(action, ...work);
   }
 
@@ -208,11 +208,7 @@ export class NativePets extends Live<NativePetsState> {
   }
 
   #reach(webStep: number): void {
-    if (webStep > this.state.webStep) this.#show({ webStep });
-  }
-
-  #show(changes: Partial<NativePetsState>): void {
-    this.become({ ...this.state, ...changes });
+    if (webStep > this.state.webStep) this.patch({ webStep });
   }
 }
 

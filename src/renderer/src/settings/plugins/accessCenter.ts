@@ -113,11 +113,11 @@ export class AccessCenter extends Live<AccessCenterState> {
     return () => {};
   }
 
-  readonly select = (mode: PluginCenterMode): void => this.#show({ mode, target: null });
+  readonly select = (mode: PluginCenterMode): void => this.patch({ mode, target: null });
 
-  readonly manage = (target: ManagementTarget): void => this.#show({ mode: target.mode, target });
+  readonly manage = (target: ManagementTarget): void => this.patch({ mode: target.mode, target });
 
-  readonly arrive = (): void => this.#show({ target: null });
+  readonly arrive = (): void => this.patch({ target: null });
 
   change({ id, displayName }: PluginCenterItem, action: DistributionOperation, clearData = false): Promise<void> {
     return this.#run(id, () => this.#plugins.change(id, action, clearData), {
@@ -154,7 +154,7 @@ export class AccessCenter extends Live<AccessCenterState> {
     });
 
   async #run(pluginId: string | null, act: () => Promise<PluginActionResult>, words: Words): Promise<void> {
-    this.#show({ notice: null });
+    this.patch({ notice: null });
     const { hasFailed, text } = await act().then(
       (result) =>
         result.ok
@@ -162,11 +162,7 @@ export class AccessCenter extends Live<AccessCenterState> {
           : { hasFailed: true, text: words.refused(result.errorCode, result.overview) },
       () => ({ hasFailed: true, text: say(words.failed) }),
     );
-    this.#show({ notice: text && { pluginId, hasFailed, text } });
-  }
-
-  #show(changes: Partial<AccessCenterState>): void {
-    this.become({ ...this.state, ...changes });
+    this.patch({ notice: text && { pluginId, hasFailed, text } });
   }
 }
 

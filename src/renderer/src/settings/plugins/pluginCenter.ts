@@ -49,7 +49,7 @@ export class PluginCenter extends Live<PluginCenterState> {
   }
 
   readonly reload = async (): Promise<void> => {
-    this.#show({ loadFailed: false });
+    this.patch({ loadFailed: false });
     await this.#overview.ask();
     this.#follow();
   };
@@ -78,7 +78,7 @@ export class PluginCenter extends Live<PluginCenterState> {
 
   readonly #follow = () => {
     const { state } = this.#overview;
-    this.#show({ loadFailed: state === null, ...(state && { overview: state }) });
+    this.patch({ loadFailed: state === null, ...(state && { overview: state }) });
   };
 
   async #act(
@@ -86,17 +86,13 @@ export class PluginCenter extends Live<PluginCenterState> {
     after: Partial<PluginCenterState>,
     call: () => Promise<PluginActionResult>,
   ): Promise<PluginActionResult> {
-    this.#show(during);
+    this.patch(during);
     try {
       const result = await call();
       this.#overview.take(result.overview);
       return result;
     } finally {
-      this.#show(after);
+      this.patch(after);
     }
-  }
-
-  #show(changes: Partial<PluginCenterState>): void {
-    this.become({ ...this.state, ...changes });
   }
 }

@@ -84,10 +84,10 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
   start(): Off {
     return together(
       this.#found.onChange(() => {
-        if (this.#found.state === null) this.#show({ loading: false, loadError: storageLocked });
+        if (this.#found.state === null) this.patch({ loading: false, loadError: storageLocked });
       }),
       this.#found.follow(({ items = this.state.items, locked, error }) =>
-        this.#show({ items, locked, loadError: error, loading: false, draft: this.#renewDraft(items) }),
+        this.patch({ items, locked, loadError: error, loading: false, draft: this.#renewDraft(items) }),
       ),
     );
   }
@@ -111,7 +111,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
 
   readonly edit = (changes: Partial<ReminderEditableFields>): void => {
     const { draft, busy } = this.state;
-    if (draft && !busy) this.#show({ draft: { ...draft, fields: { ...draft.fields, ...changes } } });
+    if (draft && !busy) this.patch({ draft: { ...draft, fields: { ...draft.fields, ...changes } } });
   };
 
   readonly closeDraft = (): void => this.#open(null);
@@ -135,16 +135,16 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
     const { armed, busy } = this.state;
     if (busy) return false;
     if (armed?.action !== action || armed.id !== id) {
-      this.#show({ armed: { action, id } });
+      this.patch({ armed: { action, id } });
       return false;
     }
     const isRemoved = await this.#change(() => this.#api[`${action}Reminder`]({ id, expectedRevision: revision }));
-    if (isRemoved) this.#show({ armed: null });
+    if (isRemoved) this.patch({ armed: null });
     return isRemoved;
   };
 
   #open(draft: Draft | null): void {
-    if (!this.state.busy) this.#show({ draft, armed: null, changeError: null });
+    if (!this.state.busy) this.patch({ draft, armed: null, changeError: null });
   }
 
   /** Who was told that the reminder has changed elsewhere, and saves again, means it. */
@@ -156,19 +156,15 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
     return { ...draft, edited: { id, revision } };
   }
 
-  #show(changes: Partial<ReminderSettingsState>): void {
-    this.become({ ...this.state, ...changes });
-  }
-
   async #change(change: () => Promise<{ ok: true } | { ok: false; error: AppErrorPayload }>): Promise<boolean> {
     if (this.state.busy) return false;
-    this.#show({ busy: true, changeError: null });
+    this.patch({ busy: true, changeError: null });
     try {
       const answer = await change();
-      if (!answer.ok) this.#show({ changeError: answer.error });
+      if (!answer.ok) this.patch({ changeError: answer.error });
       return answer.ok;
     } finally {
-      this.#show({ busy: false });
+      this.patch({ busy: false });
       // Also after a refusal: it may have been changed elsewhere.
       void this.#found.ask();
     }

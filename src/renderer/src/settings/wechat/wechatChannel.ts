@@ -152,6 +152,6 @@ export class WechatChannel extends Live<WechatChannelState> {
   }
 
   #change(part: Partial<WechatChannelState>): void {
-    this.become({ ...this.state, ...part });
+    this.patch(part);
   }
 }
