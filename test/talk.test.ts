@@ -97,8 +97,8 @@ test('whoever types to the pet is answered word by word, can stop it, and goes o
   await pet.hand.key('Return');
   await until('all of it to be heard', () => lastWords(provider) === 'And you?');
 
-  // An input method puts a word together; the Return that ends it sends nothing yet.
-  await openComposer(pet);
+  // So does an input method, which puts a word together; the Return that ends it sends nothing yet.
+  await page.see({ css: '.dock-launcher' });
   await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
   await until('the word to stand there', () => page.evaluate(`document.querySelector('.dock input').value === '你'`));
   expect(provider.requests).toHaveLength(3);

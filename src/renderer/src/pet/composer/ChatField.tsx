@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { useDraft } from '../../kit/draft.ts';
-import { isForInputMethod, isLetter } from '../../kit/inputMethod.ts';
+import { isForInputMethod } from '../../kit/inputMethod.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
 import type { Composer } from './useComposer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
@@ -27,6 +27,7 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
   const draft = useDraft();
   const { mode, phase } = composer.state;
   const { visual } = composer;
+  const isFolded = visual === 'launcher';
   const input = useRef<HTMLInputElement>(null);
   const keyboard = useKeptFocus(`${isOffered} ${visual} ${isBusy}`);
 
@@ -35,77 +36,80 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
     if (phase === 'expanded') input.current?.focus();
   }, [phase]);
 
-  // A field that goes away under the cursor never says that it has lost the keyboard.
-  const isUsable = isOffered && visual === 'composer';
+  // A field that folds or goes away under the cursor never says that it has lost the keyboard.
+  const isOpen = isOffered && visual === 'composer';
   useEffect(() => {
-    if (!isUsable) onFocusChange(false);
-  }, [isUsable, onFocusChange]);
+    onFocusChange(isOpen && document.activeElement === input.current);
+  }, [isOpen, onFocusChange]);
 
   const send = async () => {
     if (!isBusy && (await draft.send(onSend))) composer.notifySent();
   };
   const setComposing = (isComposing: boolean) => {
+    if (isComposing) composer.open();
     composer.setComposing(isComposing);
     draft.setComposing(isComposing);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (composer.state.composing || isForInputMethod(event)) return;
-    if (event.key === 'Enter') void send();
-    if (event.key === 'Escape') composer.close();
-  };
-
-  // The field may fold under the hands of somebody who writes on: it comes back, and the letter goes into it.
-  const writeOn = (event: KeyboardEvent) => {
-    if (isLetter(event)) composer.open();
+    if (isFolded && (event.key === 'Enter' || event.key === ' ')) {
+      event.preventDefault();
+      composer.open();
+    } else if (event.key === 'Enter') void send();
+    else if (event.key === 'Escape') composer.close();
   };
 
   if (!isOffered || visual === 'hidden') return null;
   return (
     <div className="dock" data-dock-visual={visual} {...keyboard}>
-      {visual === 'launcher' ? (
+      {isFolded && (
         <button
           type="button"
           className="dock-launcher"
+          // The keyboard is in the field.
+          tabIndex={-1}
           title={texts.openComposer}
           aria-label={texts.openComposer}
           onClick={composer.open}
-          onKeyDown={writeOn}
         >
           <UiIcon name="chat" size={17} />
         </button>
-      ) : (
-        <div className="dock-composer">
-          {mode === 'compact' && (
-            <button
-              type="button"
-              className="dock-button"
-              title={texts.closeComposer}
-              aria-label={texts.closeComposer}
-              onClick={composer.close}
-            >
-              <UiIcon name="chat" size={15} />
-            </button>
-          )}
-          <input
-            ref={input}
-            value={draft.state}
-            placeholder={texts.inputPlaceholder(petName)}
-            onChange={({ target }) => {
-              draft.write(target.value);
-              onFocusChange(true);
-            }}
-            onKeyDown={onKeyDown}
-            // It was about to fold, and is wanted again.
-            onPointerDown={composer.open}
-            onCompositionStart={() => setComposing(true)}
-            onCompositionEnd={() => setComposing(false)}
-            onFocus={() => onFocusChange(true)}
-            onBlur={() => {
-              // A word that is left in the middle has no other end.
-              setComposing(false);
-              onFocusChange(false);
-            }}
-          />
+      )}
+      <div className={isFolded ? 'dock-folded' : 'dock-composer'}>
+        {isOpen && mode === 'compact' && (
+          <button
+            type="button"
+            className="dock-button"
+            title={texts.closeComposer}
+            aria-label={texts.closeComposer}
+            onClick={composer.close}
+          >
+            <UiIcon name="chat" size={15} />
+          </button>
+        )}
+        <input
+          ref={input}
+          value={draft.state}
+          placeholder={texts.inputPlaceholder(petName)}
+          onChange={({ target }) => {
+            // It may have folded under the hands of somebody who writes on.
+            composer.open();
+            draft.write(target.value);
+            onFocusChange(true);
+          }}
+          onKeyDown={onKeyDown}
+          // It was about to fold, and is wanted again.
+          onPointerDown={composer.open}
+          onCompositionStart={() => setComposing(true)}
+          onCompositionEnd={() => setComposing(false)}
+          onFocus={() => onFocusChange(isOpen)}
+          onBlur={() => {
+            // A word that is left in the middle has no other end.
+            setComposing(false);
+            onFocusChange(false);
+          }}
+        />
+        {isOpen && (
           <button
             type="button"
             className="dock-button dock-send"
@@ -116,8 +120,8 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
           >
             <UiIcon name="send" size={15} />
           </button>
-        </div>
-      )}
+        )}
+      </div>
     </div>
   );
 }

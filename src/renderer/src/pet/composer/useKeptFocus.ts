@@ -1,8 +1,8 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 
 /**
- * A field that is disabled or folded away drops the keyboard's focus. This
- * gives it to what can take it next, as soon as `state` has changed.
+ * A field that was away for a moment, or one of its buttons, has dropped the
+ * keyboard's focus. It comes to the field as soon as `state` has changed.
  */
 export function useKeptFocus(state: string) {
   const ref = useRef<HTMLDivElement>(null);
@@ -10,7 +10,7 @@ export function useKeptFocus(state: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the state decides what can have the focus
   useLayoutEffect(() => {
     const isLost = document.activeElement === document.body;
-    if (isOurs.current && isLost) ref.current?.querySelector<HTMLElement>('input:enabled, .dock-launcher')?.focus();
+    if (isOurs.current && isLost) ref.current?.querySelector('input')?.focus();
   }, [state]);
   return {
     ref,
