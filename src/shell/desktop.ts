@@ -313,6 +313,8 @@ export type MenuItem = { type: 'separator' } | { label: string; enabled?: boolea
 
 export interface Trays {
   create(iconPng: Uint8Array): Tray;
+  /** Whether the desktop has a place for icons: not all do. */
+  isShown(): Promise<boolean>;
 }
 
 export type TrayEvents = { click: [] };

@@ -50,6 +50,7 @@ export class Witness {
         },
       },
       tray: {
+        isShown: () => real.tray.isShown(),
         create: (icon) => {
           const tray = real.tray.create(icon);
           const setContextMenu = tray.setContextMenu.bind(tray);

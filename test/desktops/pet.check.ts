@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
+import { reachFor } from '../harness/livingPet.ts';
 import { startPet } from '../harness/pet.ts';
 import { until } from '../harness/until.ts';
 import { type Picture, RealScreen, readPicture } from './realScreen.ts';
@@ -103,4 +104,34 @@ test('the rest screen covers all of the screen, and its button ends it', async (
   expect(differenceAtEdges(page, await screen.look())).toBeLessThan(0.02);
   await rest.click('Exit rest screen');
   await until('it to end', async () => !(await pet.shows('rest-screen')));
+});
+
+test('where another program has its keys, or nobody shows its icon, it says what to do instead', async () => {
+  const { pet, screen, window } = await startHere();
+  const choose = async (label: string) => {
+    await reachFor(pet, window);
+    await pet.hand.click('right');
+    await pet.chooseInMenu(label);
+  };
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await settings.click('Preferences');
+  const shortcut = await settings.evaluate<string>(`(() => {
+    const section = [...document.querySelectorAll('section')].find((one) => one.textContent.includes('Shortcuts'));
+    section.scrollIntoView();
+    return section.textContent;
+  })()`);
+  await screen.keep('shortcut');
+  if (shortcut.includes('Another program')) {
+    await choose('Companion Rest Screen');
+    const rest = await pet.window('rest-screen');
+    await rest.see('The shortcut belongs to another program, so use this button');
+    await rest.click('Exit rest screen');
+    await until('it to end', async () => !(await pet.shows('rest-screen')));
+  }
+  await choose('Hide Pet');
+  await sleep(1500);
+  await screen.keep('hiding');
+  if (await pet.shows('pet')) await pet.hand.key('Return');
+  await until('it to go', async () => !(await pet.shows('pet')));
 });

@@ -24,6 +24,7 @@ export function companionCalls(given: {
       }
       await proactiveCompanion.setUiBusy(flags);
     },
+    'restScreen:hasShortcut': () => restScreen.hasShortcut(),
     async 'restScreen:toggle'() {
       await restScreen.toggle();
     },

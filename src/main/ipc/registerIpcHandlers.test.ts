@@ -54,7 +54,7 @@ test('only the windows that the table names get past the guard', () => {
       else expect(answer, `${channel} from ${role}`).not.toBe(unauthorised);
     }
   }
-  expect(calls).toHaveLength(152);
+  expect(calls).toHaveLength(153);
 });
 
 /** Written out, so that a wrong row in the table does not pass unseen. */

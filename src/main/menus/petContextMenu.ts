@@ -8,14 +8,17 @@ export function petContextMenu(given: {
   window: DesktopWindow;
   language: Language;
   conversation: FeatureHandles['conversation'];
+  restScreen: FeatureHandles['restScreen'];
   actions: { openSettingsWindow(): void; hidePetWindow(): void; quit(): void };
 }): MenuItem[] {
-  const { window, conversation, actions } = given;
+  const { window, conversation, restScreen, actions } = given;
   const texts = appTexts[given.language];
   return [
     ...(conversation.isAvailable()
       ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
       : []),
+    // Otherwise its keys bring it, and a panel may have no place for the tray.
+    ...(restScreen.hasShortcut() ? [] : [{ label: texts.trayRestScreen, click: async () => restScreen.toggle() }]),
     { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },
     { label: texts.petMenuReload, click: () => window.page.reload() },
     { type: 'separator' },

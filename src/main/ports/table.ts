@@ -225,6 +225,8 @@ export const operations = {
   restScreen: {
     /** Whether it covers the displays, or is about to. Nothing of the pet's shows itself then. */
     isUp: own<() => boolean>({ missing: false }),
+    /** False while its keys belong to another program. */
+    hasShortcut: own<() => boolean>({ missing: true }),
     toggle: own<() => Awaitable<RestScreenState>>({ asks: 'toggle', answers: restScreenState }),
     exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),
     setPreferences: passes('restScreen:setPreferences', {

@@ -73,9 +73,10 @@ test('the keys bring the rest screen over every display, once each time, and tak
   expect([shown(), pet.isVisible, feature.answers?.isUp?.()]).toEqual([0, true, false]);
 });
 
-test('keys that belong to another program leave the tray and the button', async () => {
+test('keys that belong to another program leave the menus and the button', async () => {
   const { errors, feature, shown } = await startRestScreen({ keysTaken: true });
   expect(errors).toEqual(['restScreen.shortcutRegistrationFailed: Error: 快捷键已被占用']);
+  expect(feature.answers?.hasShortcut?.()).toBe(false);
   expect(await feature.answers?.toggle?.()).toBe('active');
   expect(shown()).toBe(1);
   expect(await feature.answers?.exit?.()).toBe('inactive');

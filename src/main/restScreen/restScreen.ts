@@ -25,6 +25,7 @@ export interface RestScreenNeeds {
       hostDisplayId: number;
       language: Language;
       preferences: RestScreenPreferences;
+      hasShortcut: boolean;
       onLost: () => void;
     }): Promise<void>;
     destroyRestScreenWindows(): Promise<void>;
@@ -44,7 +45,9 @@ export class RestScreen {
   readonly #controller: RestScreenController;
   readonly #operations = new SerialQueue();
   readonly #listening: Off;
-  readonly #hasShortcut: Promise<boolean>;
+  readonly #registration: Promise<void>;
+  /** Until the desktop has said no. */
+  #hasShortcut = true;
   #lastPress = Number.NEGATIVE_INFINITY;
 
   constructor(given: RestScreenNeeds) {
@@ -59,7 +62,7 @@ export class RestScreen {
       showWindows: () => windows.showRestScreenWindows(),
       reportError: (error) => log.logError('restScreen.failedOpen', error),
     });
-    this.#hasShortcut = this.#registerShortcut();
+    this.#registration = this.#registerShortcut();
     const displaysChanged = () => void this.#controller.handleDisplayChange();
     this.#listening = together(
       desktop.powerMonitor.on('lock-screen', () => void this.#inTurn(() => this.#controller.systemLocked())),
@@ -70,6 +73,10 @@ export class RestScreen {
         if (changed.includes('bounds')) displaysChanged();
       }),
     );
+  }
+
+  get hasShortcut(): boolean {
+    return this.#hasShortcut;
   }
 
   isUp(): boolean {
@@ -86,7 +93,8 @@ export class RestScreen {
 
   async disposeRestScreen(): Promise<void> {
     this.#listening();
-    if (await this.#hasShortcut) this.#given.desktop.globalShortcut.unregister(defaultAccelerator);
+    await this.#registration;
+    if (this.#hasShortcut) this.#given.desktop.globalShortcut.unregister(defaultAccelerator);
     await this.#inTurn(() => this.#controller.exit());
     await this.#given.windows.destroyRestScreenWindows();
   }
@@ -103,20 +111,21 @@ export class RestScreen {
   }
 
   /** The keys may belong to somebody else; the tray and the button remain. */
-  async #registerShortcut(): Promise<boolean> {
+  async #registerShortcut(): Promise<void> {
     const { desktop, log } = this.#given;
     const accelerator = defaultAccelerator;
-    const failed = (error: unknown) => log.logError('restScreen.shortcutRegistrationFailed', error, { accelerator });
+    const failed = (error: unknown) => {
+      this.#hasShortcut = false;
+      log.logError('restScreen.shortcutRegistrationFailed', error, { accelerator });
+    };
     try {
       const shortcutRegistered = await desktop.globalShortcut.register(accelerator, () =>
         this.#handleRestScreenShortcut(),
       );
       if (!shortcutRegistered) failed(new Error('快捷键已被占用'));
       log.logInfo('restScreen.initialized', { accelerator, shortcutRegistered });
-      return shortcutRegistered;
     } catch (error) {
       failed(error);
-      return false;
     }
   }
 
@@ -128,6 +137,7 @@ export class RestScreen {
       hostDisplayId: desktop.screen.getDisplayNearestPoint(cursor).id,
       language: getLanguage(),
       preferences: getPreferences(),
+      hasShortcut: this.#hasShortcut,
       onLost,
     });
     // Somebody may have called it meanwhile.

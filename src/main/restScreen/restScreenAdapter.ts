@@ -16,6 +16,7 @@ export class RestScreenAdapter extends SwitchableFeature<Running> {
         return {
           ...always,
           isUp: () => restScreen.isUp(),
+          hasShortcut: () => restScreen.hasShortcut,
           toggle: () => restScreen.requestRestScreenToggle(),
           exit: () => restScreen.requestRestScreenExit(),
           end: () => restScreen.disposeRestScreen(),

@@ -6,6 +6,7 @@ import { forwardFeatureEvents, passedCalls } from '../ipc/passedCalls.ts';
 import { archiveCalls, petCalls, windowCalls } from '../ipc/petCalls.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import { updateCalls } from '../ipc/updateCalls.ts';
+import { petHider } from '../menus/hidePet.ts';
 import { petContextMenu } from '../menus/petContextMenu.ts';
 import { testProviderConnection } from '../modelProviders/connectionTest.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
@@ -17,6 +18,7 @@ import type { StartStep } from './startSequence.ts';
 export const answerWindows: StartStep<Application> = (application) => {
   const { desktop, log, config, windows, framedWindows, pet, push, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
+  const hidePet = petHider({ desktop, getLanguage, hidePetWindow: () => pet.hidePetWindow() });
   registerIpcHandlers({
     ipc: desktop.ipc,
     senderOf: (event) => windows.senderOf(event),
@@ -42,9 +44,10 @@ export const answerWindows: StartStep<Application> = (application) => {
               window,
               language: getLanguage(),
               conversation: features.conversation,
+              restScreen: features.restScreen,
               actions: {
                 openSettingsWindow: () => openSettingsWindow(),
-                hidePetWindow: () => pet.hidePetWindow(),
+                hidePetWindow: () => void hidePet(window),
                 quit: () => desktop.app.quit(),
               },
             }),

@@ -101,6 +101,28 @@ test('the right click menu follows the conversation and the language', async () 
   expect(desktop.windows.find('chat').getTitle()).toBe(texts.conversationWindowTitle);
 });
 
+test('where the keys are taken and no tray is shown, the menu of the pet offers what they do', async () => {
+  const { desktop, started } = start();
+  desktop.globalShortcut.taken.add('CommandOrControl+Alt+L');
+  desktop.tray.hasPlace = false;
+  await started;
+  const pet = desktop.windows.find('pet');
+  const choose = (label: string) => {
+    pet.page.tell('pet:contextMenu');
+    return pet.chooseMenu(label);
+  };
+  for (const times of [1, 2]) {
+    choose(texts.petMenuHide);
+    await expect.poll(() => pet.isVisible()).toBe(false);
+    expect(desktop.dialog.shown.map(({ message }) => message)).toEqual([texts.petComesBack]);
+    desktop.app.emit('second-instance');
+    expect(pet.isVisible(), `${times}`).toBe(true);
+  }
+  await expect.poll(() => choose(texts.trayRestScreen)).toBe(true);
+  await expect.poll(() => desktop.windows.open.map(({ role }) => role)).toContain('rest-screen');
+  expect(new URL(desktop.windows.find('rest-screen').page.getURL()).searchParams.get('shortcut')).toBe('0');
+});
+
 test('what fails at the start costs neither the pet nor what comes after it', async () => {
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
   const { desktop, process, started } = start({ appPath: home });

@@ -17,6 +17,8 @@ export interface RestScreenRequest {
   hostDisplayId: number;
   language: Language;
   preferences: RestScreenPreferences;
+  /** Whether its keys take it away again. */
+  hasShortcut: boolean;
   /** A window broke or was closed by somebody else. */
   onLost: () => void;
 }
@@ -136,6 +138,7 @@ export class RestScreenWindows {
       restScreenMode: mode,
       restScreenFixedSceneId: fixedSceneId,
       restScreenEnabledSceneIds: enabledSceneIds.join(','),
+      ...(request.hasShortcut ? {} : { shortcut: '0' }),
     });
   }
 }

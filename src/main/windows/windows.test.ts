@@ -118,6 +118,7 @@ test('the rest screen covers every display, and only a window lost by accident i
     hostDisplayId: 2,
     language: 'en',
     preferences: { ...defaultRestScreenPreferences },
+    hasShortcut: true,
     onLost: () => {
       losses++;
     },
@@ -154,7 +155,12 @@ test('a rest screen that cannot be complete is not there at all', async () => {
     if (given.x) window.page.loadError = new Error('broken');
     return window;
   };
-  const request = { hostDisplayId: 9, language: 'zh', preferences: { ...defaultRestScreenPreferences } } as const;
+  const request = {
+    hostDisplayId: 9,
+    language: 'zh',
+    preferences: { ...defaultRestScreenPreferences },
+    hasShortcut: true,
+  } as const;
   await expect(rest.createRestScreenWindows({ ...request, onLost: () => {} })).rejects.toThrow('broken');
   await turn();
   expect(desktop.windows.open).toEqual([]);

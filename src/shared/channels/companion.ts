@@ -61,6 +61,11 @@ export const restScreenChannels = {
     method: 'setRestScreenPreferences',
     takes: [restScreenPreferences],
   }),
+  'restScreen:hasShortcut': request({
+    roles: ['settings'],
+    method: 'hasRestScreenShortcut',
+    answers: type<boolean>(),
+  }),
   'restScreen:toggle': request({ roles: ['pet'], method: 'toggleRestScreen' }),
   'restScreen:exit': request({ roles: ['rest-screen'], method: 'exit', answers: type<RestScreenState>() }),
 };

@@ -18,7 +18,9 @@ const zh = {
   petMenuReload: '重新加载宠物',
   petMenuHide: '隐藏宠物',
   petMenuQuit: '退出',
+  petComesBack: '想让它回来，再启动一次 Vantrel Pal 就好。',
   actionCancel: '取消',
+  actionHide: '隐藏',
   deleteConversationTitle: '删除这段对话？',
   deleteConversationMessage: (title: string) =>
     `“${title}”将从 Vantrel Pal 的本地历史中删除，且无法由应用恢复。系统快照或外部备份可能仍保留副本。`,
@@ -69,7 +71,9 @@ const en: AppTexts = {
   petMenuReload: 'Reload Pet',
   petMenuHide: 'Hide Pet',
   petMenuQuit: 'Quit',
+  petComesBack: 'To bring the pet back, start Vantrel Pal again.',
   actionCancel: 'Cancel',
+  actionHide: 'Hide',
   deleteConversationTitle: 'Delete this conversation?',
   deleteConversationMessage: (title: string) =>
     `“${title}” will be removed from Vantrel Pal local history and cannot be recovered by the app. System snapshots or external backups may still retain copies.`,

@@ -124,6 +124,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
       },
     },
     tray: {
+      isShown: async () => true,
       create(icon) {
         // On macOS the title stands in for the picture, and a click opens the menu and does nothing else.
         const tray = new Tray(isMac ? nativeImage.createEmpty() : nativeImage.createFromBuffer(Buffer.from(icon)));

@@ -12,6 +12,14 @@ export interface BusObject {
   face: string;
 }
 
+/** Knows who else is there. */
+export const sessionBus: BusObject = {
+  bus: 'session',
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  face: 'org.freedesktop.DBus',
+};
+
 const types: Record<BusName, number> = { session: Gio.BusType.SESSION, system: Gio.BusType.SYSTEM };
 const connections = new Map<BusName, Promise<Gio.DBusConnection>>();
 

@@ -18,7 +18,7 @@ import type { HostCalls, MainCalls } from './protocol.ts';
 import { canLockIn } from './sandbox.ts';
 import { readKey } from './secrets.ts';
 import { bindShortcut, unbindShortcut } from './shortcuts.ts';
-import { Tray } from './tray.ts';
+import { hasPanel, Tray } from './tray.ts';
 import { Web } from './web.ts';
 import { HostWindows } from './windows.ts';
 import { Wire } from './wire.ts';
@@ -65,6 +65,7 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
       const window = windows.get(id);
       return window ? popUpMenu(window.widget, window.lastInput, entries) : null;
     },
+    hasPanel,
     async setTray(state) {
       const connection = await session;
       if (state && tray) tray.update(state);

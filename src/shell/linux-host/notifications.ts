@@ -1,6 +1,6 @@
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
-import { type BusObject, callMethod, connect, onSignal } from './bus.ts';
+import { type BusObject, callMethod, connect, onSignal, sessionBus } from './bus.ts';
 import type { NotificationOptions } from './protocol.ts';
 
 const server: BusObject = {
@@ -21,9 +21,7 @@ export async function awaitNotificationServer(arrived: () => void): Promise<void
   const session = await connect(server.bus);
   // It may start later than the pet.
   Gio.bus_watch_name_on_connection(session, server.name, Gio.BusNameWatcherFlags.NONE, arrived, null);
-  const face = 'org.freedesktop.DBus';
-  const bus: BusObject = { bus: server.bus, name: face, path: '/org/freedesktop/DBus', face };
-  const [names] = await callMethod<[string[]]>(bus, 'ListActivatableNames');
+  const [names] = await callMethod<[string[]]>(sessionBus, 'ListActivatableNames');
   if (names.includes(server.name)) arrived();
 }
 

@@ -87,6 +87,7 @@ export interface HostCalls {
   showSaveDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
   showOpenFolderDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
   popUpMenu(window: number, entries: MenuEntry[]): Promise<number | null>;
+  hasPanel(): Promise<boolean>;
   setTray(state: TrayState | null): void;
 
   writeClipboard(text: string): void;

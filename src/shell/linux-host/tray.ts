@@ -3,7 +3,7 @@ import GdkPixbuf from 'gi://GdkPixbuf?version=2.0';
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
-import { type BusObject, callMethod } from './bus.ts';
+import { type BusObject, callMethod, sessionBus } from './bus.ts';
 import type { MenuEntry, TrayState } from './protocol.ts';
 
 const face = `
@@ -35,6 +35,12 @@ const panel: BusObject = {
   path: '/StatusNotifierWatcher',
   face: 'org.kde.StatusNotifierWatcher',
 };
+
+/** Whether anybody shows icons. */
+export async function hasPanel(): Promise<boolean> {
+  const [isThere] = await callMethod<[boolean]>(sessionBus, 'NameHasOwner', new GLib.Variant('(s)', [panel.name]));
+  return isThere;
+}
 
 type Picture = [width: number, height: number, argb: Uint8Array];
 

@@ -21,6 +21,10 @@ export class LinuxTrays implements Trays {
     return this.#tray;
   }
 
+  isShown(): Promise<boolean> {
+    return this.#host.ask('hasPanel').catch(() => false);
+  }
+
   restore(): void {
     this.#tray?.restore();
   }

@@ -5,11 +5,16 @@ import { chooseItem } from './menu.ts';
 export class MemoryTrays implements Trays {
   /** The icons that are there now. */
   readonly icons: MemoryTray[] = [];
+  hasPlace = true;
 
   create(iconPng: Uint8Array): MemoryTray {
     const tray = new MemoryTray(iconPng, () => this.icons.splice(this.icons.indexOf(tray), 1));
     this.icons.push(tray);
     return tray;
+  }
+
+  async isShown(): Promise<boolean> {
+    return this.hasPlace;
   }
 }
 

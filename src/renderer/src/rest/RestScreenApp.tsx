@@ -14,12 +14,14 @@ const restScreenTexts = {
   zh: {
     exit: '退出休息屏',
     exitShortcutHint: '再次按快捷键退出',
+    exitButtonHint: '快捷键被其他程序占用了，请用这个按钮退出',
     shortcutAriaLabel: (label: string) => `退出休息屏快捷键：${label}`,
     notice: '仅用于休息陪伴，不是系统安全锁屏',
   },
   en: {
     exit: 'Exit rest screen',
     exitShortcutHint: 'Press the shortcut again to exit',
+    exitButtonHint: 'The shortcut belongs to another program, so use this button',
     shortcutAriaLabel: (label: string) => `Exit rest screen shortcut: ${label}`,
     notice: 'For restful companionship only. This is not a secure system lock.',
   },
@@ -32,7 +34,7 @@ const timeOfDay = (now: number, language: Language) =>
     hourCycle: 'h23',
   });
 
-export function RestScreenApp({ host, language, sessionStartedAt, preferences }: RestScreenView) {
+export function RestScreenApp({ host, hasShortcut, language, sessionStartedAt, preferences }: RestScreenView) {
   const programme = useLive(
     () => new RestScreenProgramme({ clock: systemClock, startedAt: sessionStartedAt, preferences }),
   );
@@ -76,7 +78,8 @@ export function RestScreenApp({ host, language, sessionStartedAt, preferences }:
         {host && (
           <div className="way-out">
             <span className="shortcut">
-              {texts.exitShortcutHint} <kbd aria-label={texts.shortcutAriaLabel(display)}>{compact}</kbd>
+              {hasShortcut ? texts.exitShortcutHint : texts.exitButtonHint}{' '}
+              {hasShortcut && <kbd aria-label={texts.shortcutAriaLabel(display)}>{compact}</kbd>}
             </span>
             <button type="button" onClick={() => void window.restScreen.exit()}>
               {texts.exit}

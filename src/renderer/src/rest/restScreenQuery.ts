@@ -9,6 +9,7 @@ import { normalizeRestScreenPreferences } from './scenes.ts';
 export interface RestScreenView {
   /** The display that the user looked at: the characters are there, and the way out. */
   host: boolean;
+  hasShortcut: boolean;
   language: Language;
   sessionStartedAt: number;
   preferences: RestScreenPreferences;
@@ -21,6 +22,7 @@ export function readRestScreenQuery(search: string, now: number): RestScreenView
   const enabled = query.get('restScreenEnabledSceneIds')?.split(',') ?? [];
   return {
     host: query.get('host') === '1',
+    hasShortcut: query.get('shortcut') !== '0',
     language: query.get('lang') === 'en' ? 'en' : 'zh',
     sessionStartedAt: Number.isFinite(startedAt) ? startedAt : now,
     preferences: normalizeRestScreenPreferences({

@@ -1,4 +1,6 @@
 import { type RestSceneId, type RestScreenPreferences, restSceneIds } from '../../../../shared/values.ts';
+import { useLive } from '../../kit/live.ts';
+import { MainValue } from '../../kit/mainValue.ts';
 import { formatRestScreenShortcut } from '../../kit/restScreenShortcut.ts';
 import { Choice } from '../Choice.tsx';
 import { useSurfaces } from '../plugins/useSurfaces.ts';
@@ -77,16 +79,19 @@ function ScenesSection() {
 function ShortcutSection() {
   const texts = useTexts();
   const { display } = formatRestScreenShortcut();
+  const isTaken = useLive(() => new MainValue({ ask: settingsApi.hasRestScreenShortcut })).state === false;
   return (
-    <Section heading={texts.shortcutsHeading} hint={texts.shortcutsHint}>
+    <Section heading={texts.shortcutsHeading} hint={isTaken ? texts.shortcutTakenHint(display) : texts.shortcutsHint}>
       <div className="row">
         <div>
           <strong>{texts.restScreenShortcutLabel}</strong>
-          <p className="soft">{texts.restScreenShortcutDescription}</p>
+          <p className="soft">{isTaken ? texts.restScreenMenuDescription : texts.restScreenShortcutDescription}</p>
         </div>
-        <span className="key" role="img" aria-label={texts.restScreenShortcutAriaLabel(display)}>
-          {display}
-        </span>
+        {!isTaken && (
+          <span className="key" role="img" aria-label={texts.restScreenShortcutAriaLabel(display)}>
+            {display}
+          </span>
+        )}
       </div>
     </Section>
   );
