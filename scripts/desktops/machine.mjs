@@ -92,7 +92,7 @@ export class Machine {
     execFileSync('cp', ['-a', `${root}/.`, project]);
     for (const old of ['out/seen', 'out/failed']) fs.rmSync(join(project, old), { recursive: true, force: true });
 
-    // A pet knows others of its user by way of the network, which all machines share: so each has a user of its own.
+    // The kernel counts what a user watches and opens, on all machines together: so each has a user of its own.
     const id = 100_000 + process.pid;
     this.#environment = {
       ...network,
