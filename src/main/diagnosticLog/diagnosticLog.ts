@@ -32,10 +32,11 @@ export class DiagnosticLog implements Log {
   initLogging({ directory, version }: { directory: string; version: string }): void {
     try {
       systemDisk.createFolder(directory);
-      systemDisk.setMode(directory, 0o700);
       this.#removeOldFiles(directory);
       this.#directory = directory;
       this.logInfo('app.start', { version, platform: process.platform, arch: process.arch });
+      // Last, since some disks know no modes.
+      systemDisk.setMode(directory, 0o700);
     } catch (error) {
       console.error('[logging] 初始化失败：', error);
     }
