@@ -3,7 +3,7 @@ import type { Application } from './application.ts';
 
 /** Reminders come by notification, which leads to the pet. */
 export function connectPersonalReminders(application: Application): PersonalRemindersAdapter {
-  const { desktop, log, config, pet, getLanguage } = application;
+  const { desktop, log, config, pet, features, getLanguage } = application;
   const { app, safeStorage, powerMonitor, notifications } = desktop;
   return new PersonalRemindersAdapter({
     createRuntime: () =>
@@ -15,7 +15,8 @@ export function connectPersonalReminders(application: Application): PersonalRemi
         notifications,
         focusPet: () => pet.createPetWindow(),
         showPet() {
-          if (!pet.getPetWindow()?.isVisible()) pet.showPetInactive();
+          // During a break it waits: the pet comes back after it.
+          if (!features.restScreen.isUp() && !pet.getPetWindow()?.isVisible()) pet.showPetInactive();
         },
         getLanguage,
         getPetName: () => config.getShownPetName(),
