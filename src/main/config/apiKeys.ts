@@ -1,3 +1,4 @@
+import { failures } from '../../shared/i18n/failures.ts';
 import type { SafeStorage } from '../../shell/desktop.ts';
 import type { ProviderRecord } from './appConfig.ts';
 
@@ -21,7 +22,7 @@ export function hasUsableApiKey({ apiKeyEnc, apiKeyOrigin, baseURL }: ProviderRe
 }
 
 export function encryptApiKey(storage: KeyStorage, apiKey: string): string {
-  if (!storage.isEncryptionAvailable()) throw new Error('系统安全存储不可用，无法安全保存 API Key');
+  if (!storage.isEncryptionAvailable()) throw new Error(failures.noSecretStore.said);
   return sealedMark + Buffer.from(storage.encryptString(apiKey)).toString('base64');
 }
 

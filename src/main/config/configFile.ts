@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { Clock } from '../../shared/clock.ts';
 import type { ProviderPreset } from '../../shared/config.ts';
+import { failures } from '../../shared/i18n/failures.ts';
 import type { Disk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import { StateFile, type StateFileTrouble, StateStore } from '../base/stateFile.ts';
@@ -26,7 +27,7 @@ const complaints: Record<StateFileTrouble, string> = {
 
 function report(trouble: StateFileTrouble, error: unknown): void {
   console.error(complaints[trouble], error);
-  if (trouble === 'not written') throw new Error('保存配置失败，请检查磁盘空间和目录权限', { cause: error });
+  if (trouble === 'not written') throw new Error(failures.settingsNotSaved.said, { cause: error });
 }
 
 /** Never fails: what cannot be read is put aside, and the backup or fresh settings take its place. */

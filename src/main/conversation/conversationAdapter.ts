@@ -1,8 +1,9 @@
 import type { ChatSendResult, ConversationEvent } from '../../shared/conversation.ts';
 import { Emitter } from '../../shared/emitter.ts';
+import { featureFailures } from '../../shared/i18n/failures.ts';
 import { asOne } from '../base/asOne.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
-import { type Port, unavailable } from '../ports/table.ts';
+import type { Port } from '../ports/table.ts';
 import type { HistoryStorageController } from './historyStorageController.ts';
 import type { ConversationService } from './service.ts';
 
@@ -39,7 +40,7 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
         const withKey = async (ask: () => ChatSendResult | Promise<ChatSendResult>): Promise<ChatSendResult> => {
           const isOpen = await given.openKey();
           if (isOpen) await storage.openLate();
-          if (isOver) throw new Error(unavailable.conversation);
+          if (isOver) throw new Error(featureFailures.conversation.said);
           return isOpen ? ask() : { ok: false, error: { code: 'API_KEY_LOCKED' } };
         };
         const here = {

@@ -1,6 +1,7 @@
+import { featureFailures } from '../../shared/i18n/failures.ts';
 import { defaultInteractionPackRegistry } from '../../shared/interactionPacks.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
-import { type Port, unavailable } from '../ports/table.ts';
+import type { Port } from '../ports/table.ts';
 import { parseInteractionPackRegistry } from './parseRegistry.ts';
 
 export interface TossSwitch {
@@ -31,7 +32,7 @@ export class InteractionPacksAdapter extends SwitchableFeature<Port<'interaction
         isEnabled: () => toss.isPetTossEnabled(),
         setEnabled: (enabled) =>
           this.inTurn(async () => {
-            if (!this.isRunning) throw new Error(unavailable.interactionPacks);
+            if (!this.isRunning) throw new Error(featureFailures.interactionPacks.said);
             toss.storePetTossEnabled(enabled);
             if (enabled) toss.publishTossEnabled(true);
             else await putDown();

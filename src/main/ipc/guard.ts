@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { WindowRole } from '../../shared/channels/row.ts';
+import { failures } from '../../shared/i18n/failures.ts';
 import type { DesktopWindow, MessageEvent } from '../../shell/desktop.ts';
 
 export interface Sender {
@@ -18,6 +19,6 @@ export function assertSenderRole(sender: Sender | undefined, allowed: readonly W
 /** What exactly was wrong stays here: the page only learns that its argument was refused. */
 export function parseIpcArgument<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const { success, data } = schema.safeParse(value);
-  if (!success) throw new Error('IPC 参数不合法');
+  if (!success) throw new Error(failures.invalidArguments.said);
   return data;
 }

@@ -1,5 +1,6 @@
+import { featureFailures } from '../../shared/i18n/failures.ts';
 import type { Method, Operation } from './row.ts';
-import { type FeatureHandles, type FeatureName, operations, type Port, unavailable } from './table.ts';
+import { type FeatureHandles, type FeatureName, operations, type Port } from './table.ts';
 
 /** A feature by what it can do at the moment: everything while it runs, less or nothing otherwise. */
 export interface Answering<Port> {
@@ -24,7 +25,7 @@ export function createFeatureHandles(answering: AnsweringFeatures): FeatureHandl
       const answers = answering[name]?.answers as Record<string, Method> | undefined;
       if (answers?.[operation]) return answers[operation](...given.map(copied));
       if ('missing' in row) return row.missing;
-      throw answering[name]?.unavailable ?? new FeatureUnavailableError(unavailable[name]);
+      throw answering[name]?.unavailable ?? new FeatureUnavailableError(featureFailures[name].said);
     };
   };
   const handles = Object.entries(operations).map(([name, rows]) => [

@@ -443,20 +443,5 @@ export type Port<Name extends FeatureName> = {
   [Operation in keyof (typeof operations)[Name]]: MethodOf<(typeof operations)[Name][Operation]>;
 };
 
-/** What callers are told while a feature is not there. */
-export const unavailable: Record<FeatureName, string> = {
-  conversation: '对话中心运行时不可用',
-  desktopArchive: '桌面收纳运行时不可用',
-  interactionPacks: '趣味互动运行时不可用',
-  restScreen: '陪伴休息屏运行时不可用',
-  proactiveCompanion: '主动陪伴运行时不可用',
-  personalReminders: '个人提醒运行时不可用',
-  wechat: '微信实验运行时不可用',
-  nativePet: '此功能未运行',
-  agentRuntime: '此功能未运行',
-  applicationRuntime: '此功能未运行',
-  plugins: '此功能未运行',
-};
-
 /** The features as everybody reaches them. Whether one runs at the moment makes no difference to how it is asked. */
 export type FeatureHandles = { readonly [Name in FeatureName]: Port<Name> };

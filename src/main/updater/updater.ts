@@ -1,6 +1,7 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { UpdateStatus } from '../../shared/config.ts';
 import { type Off, together } from '../../shared/emitter.ts';
+import { failures } from '../../shared/i18n/failures.ts';
 import type { App, AutoUpdater, UpdateInfo } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import { UpdaterStatusMachine } from './updaterStatusMachine.ts';
@@ -57,7 +58,7 @@ export class Updater {
 
   /** Quits the application and installs the update. */
   install(): void {
-    if (!this.#status.canInstall) throw new Error('更新尚未下载完成');
+    if (!this.#status.canInstall) throw new Error(failures.updateNotDownloaded.said);
     this.#needs.autoUpdater.quitAndInstall();
   }
 

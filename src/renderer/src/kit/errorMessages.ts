@@ -1,4 +1,5 @@
 import type { AppErrorCode, AppErrorPayload } from '../../../shared/errors.ts';
+import { failures, failureText, isKnownFailure } from '../../../shared/i18n/failures.ts';
 import type { Language } from '../../../shared/values.ts';
 
 /** What went wrong, in words. Every window says it with these. */
@@ -118,8 +119,8 @@ export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayloa
   // A page that a gateway sent in place of an answer.
   if (!detail || /^\s*</.test(detail)) return message;
   // What we know is not unknown.
-  if (code === 'UNKNOWN' && detail in failures) return inLanguage(detail, language);
-  const reason = toldByProvider(detail) ?? inLanguage(detail, language);
+  if (code === 'UNKNOWN' && isKnownFailure(detail)) return failureText(detail, language);
+  const reason = toldByProvider(detail) ?? failureText(detail, language);
   return language === 'zh' ? `${message}（${reason}）` : `${message} (${reason})`;
 }
 
@@ -134,32 +135,9 @@ function toldByProvider(detail: string): string | undefined {
   }
 }
 
-const refusal = 'IPC 参数不合法';
-
 /** Whether main found that what was entered breaks a rule. */
-export const isRefusal = (reason: unknown): boolean => reason instanceof Error && reason.message === refusal;
-
-/** Main says its own failures in Chinese. */
-const failures: Readonly<Record<string, Partial<Record<Language, string>>>> = {
-  [refusal]: {
-    zh: '输入的内容不符合要求，请检查后重试',
-    en: 'What was entered is not accepted. Please check it and try again.',
-  },
-  '系统安全存储不可用，无法安全保存 API Key': {
-    en: 'The secure storage of this system is unavailable, so the API key cannot be saved safely',
-  },
-  '保存配置失败，请检查磁盘空间和目录权限': {
-    en: 'Could not save the settings. Check your disk space and folder permissions.',
-  },
-  主动陪伴运行时不可用: { en: 'The companion lines are not running' },
-  对话中心运行时不可用: { en: 'The conversation center is not running' },
-  趣味互动运行时不可用: { en: 'Playful interactions are not running' },
-  桌面收纳运行时不可用: { en: 'The desktop inbox is not running' },
-  陪伴休息屏运行时不可用: { en: 'The companion rest screen is not running' },
-  更新尚未下载完成: { en: 'The update has not finished downloading' },
-};
-
-const inLanguage = (message: string, language: Language): string => failures[message]?.[language] ?? message;
+export const isRefusal = (reason: unknown): boolean =>
+  reason instanceof Error && reason.message === failures.invalidArguments.said;
 
 /** What a call to main failed with; empty when it did not say. */
 export function describeFailure(reason: unknown, language: Language): string {
@@ -168,5 +146,5 @@ export function describeFailure(reason: unknown, language: Language): string {
   const isTechnical = /^E[A-Z]+: /.test(message);
   return isTechnical
     ? formatErrorMessage({ code: 'UNKNOWN', detail: message }, language)
-    : inLanguage(message, language);
+    : failureText(message, language);
 }
