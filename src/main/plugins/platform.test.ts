@@ -6,9 +6,8 @@ import type { Log } from '../base/log.ts';
 import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { PluginFeatureName } from '../ports/families.ts';
-import { createFeatureHandles } from '../ports/handles.ts';
+import { createFeatureHandles, type Feature, type Features } from '../ports/handles.ts';
 import type { Port } from '../ports/table.ts';
-import type { HeldFeature, HeldFeatures } from './base/heldFeatures.ts';
 import { PluginOperationTracker } from './base/operationTracker.ts';
 import { createBuiltinPluginRegistry } from './base/registry.ts';
 import { CharacterResourcesBridge } from './bridges/characterResources.ts';
@@ -46,10 +45,10 @@ function chat(start: () => Promise<void> = async () => {}) {
     },
     stop: () => {},
   });
-  return { feature: feature as HeldFeature<'conversation'> & typeof feature, asked, news };
+  return { feature: feature as Feature<'conversation'> & typeof feature, asked, news };
 }
 
-function platform(given: HeldFeatures, remotePluginIds: string[] = []) {
+function platform(given: Features, remotePluginIds: string[] = []) {
   const clock = new ManualClock(Date.UTC(2027, 0, 1));
   const failures: unknown[][] = [];
   const log: Log = {

@@ -5,9 +5,7 @@ import type { AgentRuntimeId } from '../../shared/values.ts';
 import type { Disk } from '../base/disk.ts';
 import type { Log } from '../base/log.ts';
 import { type PluginFeatureName, pluginFeatures, pluginOf } from '../ports/families.ts';
-import { createFeatureHandles } from '../ports/handles.ts';
 import { isPluginHostRuntime, remoteOptionalPluginIds } from './base/builtinManifests.ts';
-import type { HeldFeatures } from './base/heldFeatures.ts';
 import type { PluginManifest } from './base/manifest.ts';
 import type { PluginOperationTracker } from './base/operationTracker.ts';
 import type { ResolvedPluginRegistry } from './base/registry.ts';
@@ -77,10 +75,9 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
 ): PluginHost<CapabilityScope> {
   const { registry, features, agents, applications, tracker, clock, log } = given;
   const manifests = registry.plugins.map(({ manifest }) => manifest);
-  const held: HeldFeatures = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
-  const direct = createFeatureHandles(held);
+  const held = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
   const agentAdapters = Object.fromEntries(Object.entries(agents).map(([id, { adapter }]) => [id, adapter]));
-  const adapters = hostAdapters({ features: held, direct, agents: agentAdapters, clock, log });
+  const adapters = hostAdapters({ features: held, agents: agentAdapters, clock, log });
   const broker = new CapabilityBroker({
     manifests,
     adapters,
@@ -98,7 +95,7 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
     if (!bridge) return;
     const grantFile = broker.grantFile.bind(broker, id);
     runtimes[id] = (isRemote) =>
-      new ReviewedFeaturePluginRuntime({ name, bridge, direct, grantFile, log, managesFeature: !isRemote });
+      new ReviewedFeaturePluginRuntime({ name, bridge, grantFile, log, managesFeature: !isRemote });
   };
   for (const name of pluginFeatures) addFeature(name);
   for (const { bridge } of Object.values(agents)) {

@@ -14,9 +14,9 @@ import { agentFolders, agentStandIns, codexPluginOptionsFromEnv } from '../agent
 import { WorkBuddyAdapter } from '../agentRuntime/workBuddyAdapter.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { userEnvironment } from '../base/userEnvironment.ts';
+import type { Feature } from '../ports/handles.ts';
 import type { Application } from './application.ts';
 import { petIsDrawn } from './petIsDrawn.ts';
-import type { Feature } from './platform.ts';
 
 /** The user's coding agents, with an adapter for each that can be linked. */
 export function connectAgentRuntime(application: Application): Feature<'agentRuntime'> {

@@ -3,10 +3,10 @@ import { systemClock } from '../../shared/clock.ts';
 import { applicationOutbox } from '../applicationRuntime/eventWriter.ts';
 import { ApplicationRuntimeManager } from '../applicationRuntime/manager.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
+import type { Feature } from '../ports/handles.ts';
 import type { Application } from './application.ts';
 import { applicationAdapters } from './applicationAdapters.ts';
 import { petIsDrawn } from './petIsDrawn.ts';
-import type { Feature } from './platform.ts';
 
 /** The user's applications, with an adapter for each. */
 export function connectApplicationRuntime(application: Application): Feature<'applicationRuntime'> {

@@ -1,6 +1,6 @@
 import { DesktopArchiveAdapter, resolveDesktopPath } from '../desktopArchive/desktopArchiveAdapter.ts';
+import type { Feature } from '../ports/handles.ts';
 import type { Application } from './application.ts';
-import type { Feature } from './platform.ts';
 
 export function connectDesktopArchive({ desktop, run, config, pet }: Application): Feature<'desktopArchive'> {
   const answers = new DesktopArchiveAdapter({

@@ -1,6 +1,7 @@
+import type { Feature } from '../ports/handles.ts';
 import type { FeatureName } from '../ports/table.ts';
 import type { Application } from './application.ts';
-import { type Feature, withoutPlugins } from './platform.ts';
+import { withoutPlugins } from './platform.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
 interface RowOf<Name extends FeatureName> {

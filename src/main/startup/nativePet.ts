@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
 import { NativePetManager } from '../nativePet/manager.ts';
+import type { Feature } from '../ports/handles.ts';
 import type { Application } from './application.ts';
-import type { Feature } from './platform.ts';
 
 /** The characters as pets of other programs. A test run leaves those of the user alone. */
 export function connectNativePet({ desktop: { app }, run, log, resources }: Application): Feature<'nativePet'> {

@@ -3,18 +3,8 @@ import type { AgentRuntimeId } from '../../shared/values.ts';
 import type { AgentRuntimeAdapter, DshBridgeConsumers } from '../agentRuntime/adapter.ts';
 import type { AgentRuntimeManagerGiven } from '../agentRuntime/manager.ts';
 import type { ApplicationRuntimeManagerGiven } from '../applicationRuntime/manager.ts';
-import type { Answering, AnsweringFeatures } from '../ports/handles.ts';
+import type { AnsweringFeatures, Feature } from '../ports/handles.ts';
 import type { FeatureName, Port } from '../ports/table.ts';
-
-/** A feature that is connected with the rest and does not run yet. Most are a `SwitchableFeature`. */
-export interface Feature<Name extends FeatureName> extends Answering<Port<Name>> {
-  /** On before any window is there or later, off when the user or the application wants it. */
-  setActive(active: boolean): unknown;
-  /** From now on it may take its time. */
-  setReady?(): unknown;
-  /** Waits for a start or stop that is under way. */
-  whenSettled?(): Promise<void>;
-}
 
 type ProbedAdapter = AgentRuntimeAdapter & Required<Pick<AgentRuntimeAdapter, 'probePlugin'>>;
 export interface AgentAdapters extends Record<AgentRuntimeId, AgentRuntimeAdapter> {

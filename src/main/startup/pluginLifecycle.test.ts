@@ -8,7 +8,6 @@ import { SwitchableFeature } from '../base/switchableFeature.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
 import { requireDistributionEntry } from '../plugins/base/distribution.ts';
-import type { HeldFeature } from '../plugins/base/heldFeatures.ts';
 import type { InstalledPluginSnapshot } from '../plugins/base/installedPlugin.ts';
 import { PluginOperationTracker } from '../plugins/base/operationTracker.ts';
 import { createBuiltinPluginRegistry } from '../plugins/base/registry.ts';
@@ -17,6 +16,7 @@ import { CharacterResourcesBridge } from '../plugins/bridges/characterResources.
 import { FeatureBridge } from '../plugins/bridges/featureBridge.ts';
 import { featureResourceFiles, featureResourcePath } from '../plugins/packages/resources.ts';
 import { createPluginHost, type PluginHostServices } from '../plugins/platform.ts';
+import type { Feature } from '../ports/handles.ts';
 import { FeatureResources } from './featureResources.ts';
 import { PluginLifecycle } from './pluginLifecycle.ts';
 
@@ -49,8 +49,8 @@ function home() {
     });
   const own = { companion: feature('companion'), rest: feature('rest') };
   const features = {
-    proactiveCompanion: new FeatureBridge('proactiveCompanion', own.companion as HeldFeature<'proactiveCompanion'>),
-    restScreen: new FeatureBridge('restScreen', own.rest as HeldFeature<'restScreen'>),
+    proactiveCompanion: new FeatureBridge('proactiveCompanion', own.companion as Feature<'proactiveCompanion'>),
+    restScreen: new FeatureBridge('restScreen', own.rest as Feature<'restScreen'>),
     nativePet: new FeatureBridge('nativePet', { answers: { localPackageDirectory: () => '/pets' }, setActive() {} }),
   };
   const codex = new AgentBridge('agent.codex', tracker);

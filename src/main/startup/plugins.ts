@@ -10,7 +10,6 @@ import type { ApplicationRuntimeEvent } from '../applicationRuntime/events.ts';
 import { findUninstalledApplicationPlugins } from '../applicationRuntime/uninstalledPlugins.ts';
 import type { Log } from '../base/log.ts';
 import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
-import type { HeldFeature } from '../plugins/base/heldFeatures.ts';
 import { PluginOperationTracker } from '../plugins/base/operationTracker.ts';
 import { createBuiltinPluginRegistry, type ResolvedPluginRegistry } from '../plugins/base/registry.ts';
 import { PluginStorageManager } from '../plugins/base/storage.ts';
@@ -21,7 +20,7 @@ import { FeatureBridge } from '../plugins/bridges/featureBridge.ts';
 import { PluginRegistryService } from '../plugins/center/registryService.ts';
 import { createPluginHost, type PluginHostNeeds, type PluginHostServices } from '../plugins/platform.ts';
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
-import type { AnsweringFeatures } from '../ports/handles.ts';
+import type { AnsweringFeatures, Feature } from '../ports/handles.ts';
 import type { FeatureResources } from './featureResources.ts';
 import { type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
@@ -106,8 +105,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
     answering,
     connect(name, feature) {
       const isPlugin = pluginFeatures.some((known) => known === name);
-      const bridge =
-        isPlugin && new FeatureBridge(name as PluginFeatureName, feature as HeldFeature<PluginFeatureName>);
+      const bridge = isPlugin && new FeatureBridge(name as PluginFeatureName, feature as Feature<PluginFeatureName>);
       if (bridge) Object.assign(held.features, { [name]: bridge });
       Object.assign(answering, { [name]: bridge || feature });
       // Those without a plugin of their own only lead to others that have one.

@@ -1,22 +1,21 @@
 import type { z } from 'zod';
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 import { type PluginFeatureName, pluginOf } from '../../ports/families.ts';
-import type { Answering } from '../../ports/handles.ts';
+import type { Answering, Feature } from '../../ports/handles.ts';
 import type { Method, Operation } from '../../ports/row.ts';
 import { operations, type Port } from '../../ports/table.ts';
-import type { HeldFeature } from '../base/heldFeatures.ts';
 import { PluginUnavailableError, ProviderSlot } from './providerSlot.ts';
 
 /** Leads to a feature through its plugin. Who listens to the feature listens on while the plugin goes and comes back. */
-export class FeatureBridge<Name extends PluginFeatureName> implements Answering<Port<Name>> {
-  readonly feature: HeldFeature<Name>;
+export class FeatureBridge<Name extends PluginFeatureName> implements Answering<Name> {
+  readonly feature: Feature<Name>;
   readonly #name: Name;
   readonly #rows: Readonly<Record<string, Operation>>;
   readonly #news = new Emitter<Record<string, [unknown]>>();
   readonly #always: Record<string, Method> = {};
   readonly #slot: ProviderSlot<Partial<Port<Name>>>;
 
-  constructor(name: Name, feature: HeldFeature<Name>) {
+  constructor(name: Name, feature: Feature<Name>) {
     this.feature = feature;
     this.#name = name;
     this.#rows = operations[name];

@@ -1,9 +1,9 @@
 import { type Off, together } from '../../../shared/emitter.ts';
 import type { Log } from '../../base/log.ts';
 import { familyOf, named, type PluginFeatureName, pluginOf } from '../../ports/families.ts';
+import { ask } from '../../ports/handles.ts';
 import { checksOf, exchangeFiles, holdArguments } from '../../ports/requests.ts';
 import type { Method, Operation } from '../../ports/row.ts';
-import type { FeatureHandles } from '../../ports/table.ts';
 import { operations, type Port } from '../../ports/table.ts';
 import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
 import type { FeatureBridge } from './featureBridge.ts';
@@ -21,8 +21,6 @@ type Context = PluginRuntimeContext<FeatureCapabilities>;
 interface FeatureRuntimeGiven<Name extends PluginFeatureName> {
   name: Name;
   bridge: FeatureBridge<Name>;
-  /** The features themselves, for what cannot wait or is no secret. */
-  direct: FeatureHandles;
   /** Lends the plugin a file that the user has chosen. */
   grantFile(path: string, mode: 'read' | 'write', maxBytes: number): string;
   log: Pick<Log, 'logError'>;
@@ -94,11 +92,10 @@ export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
   }
 
   #passNewsOn(): Off {
-    const { name, bridge, direct, log } = this.#given;
+    const { name, bridge, log } = this.#given;
     const heard = Object.entries<Operation>(operations[name]).filter(([, row]) => row.hears);
     return together(
       ...heard.map(([operation]) => {
-        const subscribe = (direct[name] as unknown as Record<string, Method>)[operation]!;
         const tell = (news: unknown) => {
           try {
             bridge.publish(operation, news);
@@ -106,18 +103,18 @@ export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
             log.logError('plugins.newsRefused', error, { feature: name, operation });
           }
         };
-        return subscribe(tell) as Off;
+        return ask(name, bridge.feature, operation, [tell]) as Off;
       }),
     );
   }
 
   /** The operations of the feature as requests of its plugin. */
   #provider(capabilities: FeatureCapabilities): Partial<Port<Name>> {
-    const { name, direct } = this.#given;
+    const { name, bridge } = this.#given;
     const methods = Object.entries<Operation>(operations[name]).map(([operation, row]) => [
       operation,
       row.atOnce || (!row.asks && !row.sets)
-        ? (direct[name] as unknown as Record<string, Method>)[operation]
+        ? (...given: unknown[]) => ask(name, bridge.feature, operation, given)
         : this.#asks(row, capabilities),
     ]);
     return Object.fromEntries(methods);

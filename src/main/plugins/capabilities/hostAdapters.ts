@@ -5,17 +5,15 @@ import { isPlainRecord } from '../../../shared/json.ts';
 import type { AgentRuntimeId } from '../../../shared/values.ts';
 import type { Log } from '../../base/log.ts';
 import { familyOf, type PluginFeatureName, pluginFeatures, pluginOf } from '../../ports/families.ts';
+import { ask, type Features } from '../../ports/handles.ts';
 import { checksOf, readArguments } from '../../ports/requests.ts';
 import type { Method, Operation } from '../../ports/row.ts';
-import { type FeatureHandles, operations } from '../../ports/table.ts';
-import type { HeldFeatures } from '../base/heldFeatures.ts';
+import { operations } from '../../ports/table.ts';
 import type { CapabilityAdapters } from './capabilityBroker.ts';
 import type { FamilyAdapter } from './familyRequests.ts';
 
 interface HostAdaptersGiven {
-  features: HeldFeatures;
-  /** The same features as handles. */
-  direct: FeatureHandles;
+  features: Features;
   /** What links each of the coding agents. */
   agents: { readonly [Id in AgentRuntimeId]?: object };
   clock: Pick<Clock, 'after'>;
@@ -26,12 +24,12 @@ interface HostAdaptersGiven {
 const patienceMs = 1500;
 
 /** Where the requests of plugins end: at the features, their settings and the coding agents. */
-export function hostAdapters({ features, direct, agents, clock, log }: HostAdaptersGiven): CapabilityAdapters & {
+export function hostAdapters({ features, agents, clock, log }: HostAdaptersGiven): CapabilityAdapters & {
   /** By the id of its plugin. Agents come back by themselves, and applications have nothing to switch. */
   setActive(pluginId: string, active: boolean): Promise<void>;
 } {
   const call = (name: PluginFeatureName, operation: string, given: readonly unknown[]) =>
-    (direct[name] as unknown as Record<string, Method>)[operation]!(...given);
+    ask(name, features[name], operation, given);
 
   /** A feature may wait for its user, and then goes on by itself. */
   const setActive = async (name: PluginFeatureName, active: boolean): Promise<void> => {
