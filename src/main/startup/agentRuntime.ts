@@ -112,7 +112,8 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     answers: manager,
     // Nobody waits for the first look at what is installed.
     setReady: () =>
-      void application.platform.complete
+      void application.platform
+        .complete()
         .then(() => manager.initialize())
         .catch((error) => log.logError('agentRuntime.startFailed', error)),
     setActive(isActive) {

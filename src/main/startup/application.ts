@@ -12,6 +12,7 @@ import { Updater } from '../updater/updater.ts';
 import { FramedWindows } from '../windows/framedWindows.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
 import { FeatureResources } from './featureResources.ts';
+import { petIsDrawn } from './petIsDrawn.ts';
 import { choosePlatform, type FetchingPlugins } from './plugins.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
@@ -74,6 +75,7 @@ export function composeApplication(given: {
 
   const { platform, resources } = choosePlatform({
     ...{ desktop, run, log, hasPriorLaunch, fetching },
+    petIsDrawn: () => petIsDrawn({ pet }),
     resources: new FeatureResources({ app, run, areFetched: fetching !== undefined }),
   });
 

@@ -30,7 +30,7 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
     log,
     mayBegin: async () => {
       await petIsDrawn(application);
-      await application.platform.complete;
+      await application.platform.complete();
       await application.platform.settleApplications();
     },
   });

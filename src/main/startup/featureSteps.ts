@@ -83,7 +83,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
     const life = lives.find(({ row }) => row.name === name);
     if (!life) return;
     await start(life);
-    await application.platform.complete;
+    await application.platform.complete();
     await life.feature.whenSettled?.();
   };
   return { connectFeatures, startFeatures, whenStarted };

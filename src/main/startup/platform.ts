@@ -34,10 +34,11 @@ export interface Platform {
   ): Pick<ApplicationRuntimeManagerGiven, 'adapters' | 'eventRouters'>;
   /** Everything is connected: what the user wants is switched on. When this fails, nothing is. */
   start(): Promise<void>;
-  /** What starts processes of its own comes after the pet. */
-  petIsThere(): Promise<void>;
-  /** By then every agent and application that is on can be heard. */
-  readonly complete: Promise<void>;
+  /**
+   * Brings back the fetched plugins, once, as soon as the pet is drawn: each of them needs a process. Afterwards every
+   * feature, agent and application that is on can be reached. Never fails.
+   */
+  complete(): Promise<void>;
   /** Other programs may be started now, to see which applications a new user has linked already. */
   settleApplications(): Promise<void>;
   /** After the last feature. */
@@ -79,8 +80,7 @@ export function withoutPlugins(answering: AnsweringFeatures = {}): Platform {
     agents: (adapters) => ({ adapters }),
     applications: (adapters) => ({ adapters }),
     async start() {},
-    async petIsThere() {},
-    complete: Promise.resolve(),
+    async complete() {},
     async settleApplications() {},
     async end() {},
   };

@@ -33,6 +33,7 @@ interface PluginsGiven {
   run: Pick<Run, 'environment'>;
   log: Log;
   hasPriorLaunch: boolean;
+  petIsDrawn(): Promise<void>;
   resources: FeatureResources;
   fetching: FetchingPlugins | undefined;
 }
@@ -61,7 +62,7 @@ type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, Applicatio
 
 /** A feature is reached while its plugin is on, and the plugin does only what it may. */
 function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
-  const { desktop, log, hasPriorLaunch, resources, fetching } = given;
+  const { desktop, log, hasPriorLaunch, petIsDrawn, resources, fetching } = given;
   const userDataDirectory = desktop.app.getPath('userData');
   const tracker = new PluginOperationTracker();
   const surroundings = { clock: systemClock, log };
@@ -96,10 +97,22 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
       ),
   });
   const answering: AnsweringFeatures = { plugins: { answers: service } };
-  const complete = Promise.withResolvers<void>();
-  if (!distribution) complete.resolve();
+  let completed: Promise<void> | undefined;
   let migration: ReturnType<FetchingPlugins['bringBackPlugins']> | undefined;
   let hasEnded = false;
+  const startFetched = async () => {
+    if (!fetching || !distribution) return;
+    await petIsDrawn();
+    await service.startFetched();
+    if (hasEnded) return;
+    try {
+      migration = fetching.bringBackPlugins({
+        ...{ userDataDirectory, registry, service, distribution, hasPriorLaunch, log },
+      });
+    } catch (error) {
+      log.logError('plugins.restoreFailed', error);
+    }
+  };
 
   return {
     answering,
@@ -145,21 +158,10 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
         log.logInfo('plugins.characterResourcesReady', { ...summary, characterCount: characterIds.length });
       }
     },
-    async petIsThere() {
-      if (!fetching || !distribution) return;
-      await service.startFetched();
-      complete.resolve();
-      if (hasEnded) return;
-      migration = fetching.bringBackPlugins({
-        userDataDirectory,
-        registry,
-        service,
-        distribution,
-        hasPriorLaunch,
-        log,
-      });
+    complete() {
+      completed ??= startFetched();
+      return completed;
     },
-    complete: complete.promise,
     settleApplications: () => service.settleApplicationDefaults(),
     end() {
       hasEnded = true;

@@ -8,7 +8,6 @@ import { answerWindows, letPagesIn } from './answerWindows.ts';
 import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
-import { petIsDrawn } from './petIsDrawn.ts';
 import { goThroughProxy } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
@@ -66,9 +65,7 @@ const trayStep = ({ whenStarted }: ReturnType<typeof featureSteps>): StartStep<A
   };
 
 const bringFetchedPluginsBack: StartStep<Application> = (application) => {
-  void petIsDrawn(application)
-    .then(() => application.platform.petIsThere())
-    .catch((error) => application.log.logError('plugins.restoreFailed', error));
+  void application.platform.complete();
 };
 
 /** The user data of earlier versions could be listed by everybody. A folder that somebody has chosen stays as it is. */

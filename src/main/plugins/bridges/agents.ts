@@ -194,7 +194,7 @@ export class ReviewedAgentPluginRuntime<Event extends AgentEvent> extends Answer
     try {
       if (this.#managesAgent) await this.#invoke(context, 'pause');
     } finally {
-      this.dispose();
+      this.detach();
     }
   }
 

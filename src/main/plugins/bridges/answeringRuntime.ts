@@ -1,21 +1,27 @@
 import type { Off } from '../../../shared/emitter.ts';
 import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
 
-/** The runtime of a plugin that has nothing to do but to answer while it is active. */
+/** The runtime of a plugin that answers its callers while it is active. */
 export abstract class AnsweringRuntime<Capabilities> implements PluginRuntime<Capabilities> {
   #detach: Off = () => {};
 
   /** Leads callers to the plugin, until what it gives back is called. */
   protected abstract attach(context: PluginRuntimeContext<Capabilities>): Off;
 
-  activate(context: PluginRuntimeContext<Capabilities>): void {
+  protected detach(): void {
+    this.#detach();
+    this.#detach = () => {};
+  }
+
+  activate(context: PluginRuntimeContext<Capabilities>): unknown {
     const earlier = this.#detach;
     this.#detach = this.attach(context);
     earlier();
+    return undefined;
   }
 
-  resume(context: PluginRuntimeContext<Capabilities>): void {
-    this.activate(context);
+  resume(context: PluginRuntimeContext<Capabilities>): unknown {
+    return this.activate(context);
   }
 
   pause(context: PluginRuntimeContext<Capabilities>): unknown {
@@ -23,11 +29,10 @@ export abstract class AnsweringRuntime<Capabilities> implements PluginRuntime<Ca
   }
 
   deactivate(_context: PluginRuntimeContext<Capabilities>): unknown {
-    return this.dispose();
+    return this.detach();
   }
 
-  dispose(): void {
-    this.#detach();
-    this.#detach = () => {};
+  dispose(_context: PluginRuntimeContext<Capabilities>): unknown {
+    return this.detach();
   }
 }

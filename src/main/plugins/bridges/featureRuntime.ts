@@ -5,7 +5,8 @@ import { ask } from '../../ports/handles.ts';
 import { checksOf, exchangeFiles, holdArguments } from '../../ports/requests.ts';
 import type { Method, Operation } from '../../ports/row.ts';
 import { operations, type Port } from '../../ports/table.ts';
-import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
+import type { PluginRuntimeContext } from '../base/runtime.ts';
+import { AnsweringRuntime } from './answeringRuntime.ts';
 import type { FeatureBridge } from './featureBridge.ts';
 import { assertReviewed } from './reviewed.ts';
 
@@ -29,27 +30,31 @@ interface FeatureRuntimeGiven<Name extends PluginFeatureName> {
 }
 
 /** The plugin of a feature: it switches the feature on and off, and carries every call to it through the broker. */
-export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
-  implements PluginRuntime<FeatureCapabilities>
-{
+export class ReviewedFeaturePluginRuntime<
+  Name extends PluginFeatureName,
+> extends AnsweringRuntime<FeatureCapabilities> {
   readonly #given: FeatureRuntimeGiven<Name>;
-  #detach: Off = () => {};
   #hasSwitchedOn = false;
 
   constructor(given: FeatureRuntimeGiven<Name>) {
+    super();
     this.#given = given;
   }
 
-  async activate({ manifest, capabilities, signal }: Context): Promise<void> {
-    const { name, bridge, managesFeature = true } = this.#given;
-    const { feature } = bridge;
-    assertReviewed(manifest, pluginOf(name).id);
-    this.#detach();
-    if (managesFeature) await this.#switch(capabilities, true);
+  override async activate(context: Context): Promise<void> {
+    const { name, managesFeature = true } = this.#given;
+    assertReviewed(context.manifest, pluginOf(name).id);
+    this.detach();
+    if (managesFeature) await this.#switch(context.capabilities, true);
     // The host may have given up on this.
-    signal.throwIfAborted();
+    context.signal.throwIfAborted();
+    super.activate(context);
+  }
 
-    // A feature may wait for its user or for its turn. Nobody is led to it before it can answer.
+  /** A feature may wait for its user or for its turn. Nobody is led to it before it can answer. */
+  protected attach({ capabilities }: Context): Off {
+    const { bridge } = this.#given;
+    const { feature } = bridge;
     const provider = this.#provider(capabilities);
     let release: Off = () => {};
     const follow = (isRunning: boolean) => {
@@ -57,28 +62,19 @@ export class ReviewedFeaturePluginRuntime<Name extends PluginFeatureName>
       release = isRunning ? together(this.#passNewsOn(), bridge.attach(provider)) : () => {};
     };
     const unfollow = feature.onRunningChanged?.(follow);
-    this.#detach = () => {
+    follow(feature.isRunning ?? true);
+    return () => {
       unfollow?.();
       release();
-      this.#detach = () => {};
     };
-    follow(feature.isRunning ?? true);
   }
 
-  resume(context: Context): Promise<void> {
-    return this.activate(context);
-  }
-
-  pause(context: Context): Promise<void> {
-    return this.deactivate(context);
-  }
-
-  async deactivate({ capabilities }: Context): Promise<void> {
-    this.#detach();
+  override async deactivate({ capabilities }: Context): Promise<void> {
+    this.detach();
     if (this.#hasSwitchedOn) await this.#switch(capabilities, false);
   }
 
-  dispose(context: Context): Promise<void> {
+  override dispose(context: Context): Promise<void> {
     return this.deactivate(context);
   }
 

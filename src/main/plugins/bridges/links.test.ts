@@ -78,7 +78,7 @@ test('the manager hears of a plugin once that may work, and may then ask for som
   // Gone again before anybody was told.
   const block = tracker.tryBlock('agent.codex');
   runtime.activate(context);
-  runtime.dispose();
+  runtime.dispose(context);
   block?.();
   expect(heard).not.toContain(true);
 });
