@@ -7,7 +7,7 @@
 import { z } from 'zod';
 import type { PluginPermission } from '../../shared/plugins.ts';
 import { sha256Digest } from '../../shared/schemas.ts';
-import { type Operation, own } from './row.ts';
+import { type MethodsOf, type Operation, own } from './row.ts';
 import { type FeatureName, operations } from './table.ts';
 
 interface Family {
@@ -62,10 +62,14 @@ const agentOperations = {
     needs: ['process.launch'],
     looks: true,
     answers: agentProbe,
+    missing: { integration: 'not_configured', installedVersion: null, capabilityDigest: null },
   }),
   selfTest: own<() => Promise<void>>({ asks: 'self-test', needs: ['process.launch'] }),
   uninstall: own<() => Promise<void>>({ asks: 'uninstall', needs: ['process.launch', 'host-config.write'] }),
 } satisfies Record<string, Operation>;
+
+/** A coding agent as its manager reaches it. */
+export type AgentPort = MethodsOf<typeof agentOperations>;
 
 export const families = {
   agentRuntime: {

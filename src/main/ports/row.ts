@@ -90,6 +90,9 @@ export interface Operation<Signature extends Method = Method> extends PluginColu
   readonly whenSwitched?: unknown;
 }
 
+type MethodOf<Row> = Row extends Operation<infer Signature extends Method> ? Signature : never;
+export type MethodsOf<Rows> = { [Name in keyof Rows]: MethodOf<Rows[Name]> };
+
 type Input<Call extends RequestChannel> = ArgumentsOf<Channels[Call]>[0];
 type Name<Call extends RequestChannel> = 'input' | 'owner' | (keyof Input<Call> & string);
 type Taken<Call extends RequestChannel, Wanted> = Wanted extends 'input'

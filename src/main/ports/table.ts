@@ -60,7 +60,7 @@ import {
   reminderResult,
 } from './answers/reminders.ts';
 import { wechatQrResult, wechatResult, wechatStatus } from './answers/wechat.ts';
-import { type Awaitable, type Method, type Operation, own, passes, reports } from './row.ts';
+import { type Awaitable, type MethodsOf, type Operation, own, passes, reports } from './row.ts';
 
 const mebibyte = 2 ** 20;
 const chatText = trimmed(1, maxChatTextChars);
@@ -436,12 +436,8 @@ export const operations = {
 
 export type FeatureName = keyof typeof operations;
 
-type MethodOf<Row> = Row extends Operation<infer Signature extends Method> ? Signature : never;
-
 /** One feature as everybody reaches it. */
-export type Port<Name extends FeatureName> = {
-  [Operation in keyof (typeof operations)[Name]]: MethodOf<(typeof operations)[Name][Operation]>;
-};
+export type Port<Name extends FeatureName> = MethodsOf<(typeof operations)[Name]>;
 
 /** The features as everybody reaches them. Whether one runs at the moment makes no difference to how it is asked. */
 export type FeatureHandles = { readonly [Name in FeatureName]: Port<Name> };

@@ -136,7 +136,16 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
         qwenwork: bridgeTo('qwenwork'),
         workbuddy: bridgeTo('workbuddy'),
       };
-      return { adapters: bridges, routers: bridges, dshCallbacks: bridges.dsh.dshCallbacks };
+      return {
+        adapters: {
+          codex: bridges.codex.adapter,
+          dsh: bridges.dsh.adapter,
+          qwenwork: bridges.qwenwork.adapter,
+          workbuddy: bridges.workbuddy.adapter,
+        },
+        routers: bridges,
+        dshCallbacks: bridges.dsh.dshCallbacks,
+      };
     },
     applications(adapters) {
       Object.assign(linkers, adapters);

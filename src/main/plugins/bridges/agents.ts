@@ -1,5 +1,7 @@
 import type { DshBridgeStatus, DshPetActionRequest } from '../../../shared/dshBridge.ts';
 import type { Off } from '../../../shared/emitter.ts';
+import { type AgentPort, familyOf } from '../../ports/families.ts';
+import type { Method, Operation } from '../../ports/row.ts';
 import type { PluginOperationTracker } from '../base/operationTracker.ts';
 import type { PluginRuntimeContext } from '../base/runtime.ts';
 import { AnsweringRuntime } from './answeringRuntime.ts';
@@ -19,17 +21,6 @@ export interface AgentEvent extends LinkEvent {
   source: { runtime: string };
 }
 
-/** What the broker lets through as answers. */
-interface Connection {
-  version: string | null;
-  connected: boolean;
-}
-interface Probe {
-  integration: 'not_configured' | 'installed' | 'disabled' | 'broken';
-  installedVersion: string | null;
-  capabilityDigest: string | null;
-}
-
 /** What DeepSeek Harness says over its own line, which only its plugin hears. */
 export interface DshConsumers {
   onBridgeLost(): unknown;
@@ -44,52 +35,23 @@ interface AgentProvider<Event> extends LinkProvider<Event> {
 /** One coding agent, as its manager reaches it through the agent's plugin. */
 export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBridge<Event, AgentProvider<Event>> {
   declare readonly pluginId: AgentPluginId;
+  /** The agent as its manager reaches it. */
+  readonly adapter: AgentPort & { shutdown(): Promise<void> };
   #dshConsumers: DshConsumers | null = null;
 
   constructor(pluginId: AgentPluginId, tracker: Pick<PluginOperationTracker, 'whenFree'>) {
     super(pluginId, tracker);
+    const rows = Object.entries<Operation>(familyOf('agentRuntime').operations);
+    const port = Object.fromEntries(rows.map(([name, row]) => [name, this.#asks(row)])) as AgentPort;
+    // Only DeepSeek Harness has a line that would stay open.
+    const shutdown = async () => {
+      if (pluginId === 'agent.dsh' && this.provider) await port.pause();
+    };
+    this.adapter = { ...port, shutdown };
   }
 
   setPluginLifecycleConsumer(consumer: ((isActive: boolean) => void) | null): void {
     this.setPresenceConsumer(consumer);
-  }
-
-  install(): Promise<Connection> {
-    return this.#connect('install');
-  }
-
-  update(): Promise<Connection> {
-    return this.#connect('update');
-  }
-
-  resume(): Promise<Connection> {
-    return this.#connect('resume');
-  }
-
-  installPet(petId: string): Promise<Connection> {
-    return this.#connect('install-pet', petId);
-  }
-
-  async pause(): Promise<void> {
-    await this.#invoke('pause');
-  }
-
-  async selfTest(): Promise<void> {
-    await this.#invoke('self-test');
-  }
-
-  async uninstall(): Promise<void> {
-    await this.#invoke('uninstall');
-  }
-
-  async probePlugin(): Promise<Probe> {
-    if (!this.provider) return { integration: 'not_configured', installedVersion: null, capabilityDigest: null };
-    return this.#answerWith<Probe>('integration', await this.#invoke('probe'));
-  }
-
-  /** Only DeepSeek Harness has a line that would stay open. */
-  async shutdown(): Promise<void> {
-    if (this.pluginId === 'agent.dsh' && this.provider) await this.pause();
   }
 
   /** Who hears what DeepSeek Harness says. */
@@ -117,22 +79,16 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
     };
   }
 
-  async #connect(operation: string, resourceId?: string): Promise<Connection> {
-    return this.#answerWith<Connection>('version', await this.#invoke(operation, resourceId));
-  }
-
-  #invoke(operation: string, resourceId?: string): Promise<unknown> {
-    if (!this.provider) throw this.#unavailable();
-    return this.provider.invoke(operation, resourceId);
-  }
-
-  #answerWith<Answer>(member: keyof Answer & string, answer: unknown): Answer {
-    if (typeof answer !== 'object' || answer === null || !(member in answer)) throw this.#unavailable();
-    return answer as Answer;
-  }
-
-  #unavailable(): PluginUnavailableError {
-    return new PluginUnavailableError(agentPlugins[this.pluginId][1], this.pluginId);
+  /** An operation of the agent as a request of its plugin. */
+  #asks(row: Operation): Method {
+    return async (resourceId?: string) => {
+      if (this.provider) {
+        const answer = await this.provider.invoke(row.asks!, resourceId);
+        return row.answers ? answer : undefined;
+      }
+      if ('missing' in row) return row.missing;
+      throw new PluginUnavailableError(agentPlugins[this.pluginId][1], this.pluginId);
+    };
   }
 }
 

@@ -56,7 +56,7 @@ test('the manager hears of a plugin once that may work, and may then ask for som
   const heard: unknown[] = [];
   bridge.setPluginLifecycleConsumer((isActive) => {
     heard.push(isActive);
-    if (isActive) void tracker.run('agent.codex', () => bridge.resume()).then((answer) => heard.push(answer));
+    if (isActive) void tracker.run('agent.codex', () => bridge.adapter.resume()).then((answer) => heard.push(answer));
   });
   const release = tracker.tryBlockAll();
   runtime.activate(context);
@@ -68,12 +68,12 @@ test('the manager hears of a plugin once that may work, and may then ask for som
   asked.mockRejectedValueOnce(new Error('It does not pause'));
   await expect(runtime.deactivate(context)).rejects.toThrow('does not pause');
   expect(heard.splice(0)).toEqual([false]);
-  await expect(bridge.install()).rejects.toMatchObject({
+  await expect(bridge.adapter.install()).rejects.toMatchObject({
     name: 'AgentCodexPluginUnavailableError',
     message: 'agent.codex Plugin Host runtime unavailable',
     runtimeCode: 'DEPENDENCY_UNAVAILABLE',
   });
-  expect((await bridge.probePlugin()).integration).toBe('not_configured');
+  expect((await bridge.adapter.probePlugin()).integration).toBe('not_configured');
 
   // Gone again before anybody was told.
   const block = tracker.tryBlock('agent.codex');
