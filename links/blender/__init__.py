@@ -1,5 +1,5 @@
 # SPDX-License-Identifier: GPL-3.0-or-later
-"""Tells the pet that Blender renders, saves or loads, and how it ended. Nothing of what is in a project."""
+"""Tells the pet that Blender renders, saves or loads, and how that ended, but nothing of the project."""
 
 import json
 import os
@@ -18,13 +18,13 @@ import bpy
 from bpy.app.handlers import persistent
 
 HEARTBEAT_SECONDS = 30
-# The pet may be away for weeks.
+# No more events are written while so many wait, since the pet may be off for weeks.
 WAITING_LIMIT = 200
 
 OUTBOX_FILE = re.compile(r"(event|heartbeat)-[0-9a-f]{32}\.json")
 OUTCOMES = ("succeeded", "failed", "cancelled")
 
-# What Blender calls, and what the pet is told then.
+# Blender's handlers, and the event that each reports.
 MOMENTS = {
     "render_init": "render.started",
     "render_complete": "render.succeeded",
@@ -43,7 +43,7 @@ def own_folder(variable, name):
 
 
 class Reporter:
-    """Writes from a thread of its own: Blender never waits for the disk, and its timers stand still while it renders."""
+    """Writes on its own thread: Blender must not wait for the disk, and its timers stop while it renders."""
 
     def __init__(self, installation_id):
         manifest = tomllib.loads((Path(__file__).parent / "blender_manifest.toml").read_text("utf-8"))
@@ -63,7 +63,7 @@ class Reporter:
         self.thread.start()
 
     def hear(self, event_type):
-        """A beginning and its end share a session. An end without a beginning is Blender's own start."""
+        """Start and end share a session id. Blender's own start sends an end without a start, which is ignored."""
         kind, step = event_type.split(".")
         if step == "started":
             self.sessions[kind] = token_hex(16)
@@ -90,7 +90,7 @@ class Reporter:
         self.publish("runtime.disconnected")
 
     def publish(self, event_type, session=None, moment=None):
-        """Where there is no pet any more nothing happens, and Blender never hears of it."""
+        """Ignores errors: without a pet there is no outbox, and Blender must not be disturbed."""
         self.sequence += 1
         event_id = token_hex(16)
         outcome = event_type.split(".")[-1]
@@ -120,7 +120,7 @@ class Reporter:
 
 
 def read_installation_id():
-    """None where the pet is not at home, as on a computer that got its settings from another one."""
+    """None if the pet is not installed, as on a computer to which Blender's settings were copied."""
     try:
         path = own_folder("VANTREL_BLENDER_INTEGRATION_DIR", "blender-integration-v1") / "installation-id"
         text = path.read_text("ascii").strip()
@@ -133,7 +133,7 @@ reporter = None
 
 
 def handler(event_type):
-    # Others would be gone after the next file is loaded.
+    # Blender drops handlers that are not persistent when it loads a file.
     @persistent
     def hear(*_):
         if reporter:
@@ -148,7 +148,7 @@ HANDLERS = {name: handler(event_type) for name, event_type in MOMENTS.items()}
 def register():
     global reporter
     installation_id = read_installation_id()
-    # Blender's own commands, such as the one that installs this, load it too.
+    # Blender also loads extensions when it runs a command, such as the one that installs this.
     if not installation_id or "--command" in sys.argv or "-c" in sys.argv:
         return
     reporter = Reporter(installation_id)

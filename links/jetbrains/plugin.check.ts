@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
-/** Plays an IDE to which this happens, and answers what it said, which should be nothing. */
+/** Plays these steps in an IDE and returns its output, which should be empty. */
 async function play(steps: string[], options: string[] = []) {
   const classPath = ['-cp', `${plugin}:${classes}`, `-Duser.home=${home}`, ...options, 'PlayIde'];
   const { stdout, stderr } = await promisify(execFile)('java', [...classPath, ...steps]);

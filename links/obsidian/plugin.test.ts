@@ -15,7 +15,7 @@ class TFile {
   }
 }
 
-/** Obsidian, as far as a plugin sees it. */
+/** Plays the part of Obsidian that the plugin uses. */
 class Host {
   readonly events = new Emitter<Record<'create' | 'modify' | 'delete' | 'file-open' | 'quit', [unknown]>>();
   layoutIsReady = () => {};

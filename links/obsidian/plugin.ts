@@ -6,24 +6,24 @@ import { EventWriter, newEventId } from '../../src/main/applicationRuntime/event
 import { systemClock } from '../../src/shared/clock.ts';
 import type { Off } from '../../src/shared/emitter.ts';
 
-/** Obsidian saves every few seconds while somebody types. A note that was left alone for so long is done. */
+/** Obsidian saves every few seconds while the user types. A note counts as finished after so long without a change. */
 const quietMs = 10_000;
 
-/** Tells the pet that a note was made, opened or changed. It keeps no settings, which would be a file more. */
+/** Tells the pet that a note was created, opened or changed. It has no settings, since those would be another file. */
 export default class VantrelPalLinking extends Plugin {
-  /** Notes that are being written. */
+  /** Notes that are being written, with the timer of each. */
   readonly #unfinished = new Map<TAbstractFile, Off>();
   #writer: EventWriter | undefined;
 
   override onload(): void {
     const installationId = readInstallationId();
-    // The vault may have come from another computer, where the pet lives.
+    // The vault may have been copied from another computer, and there is no pet on this one.
     if (!installationId) return;
     const source = { extensionVersion: this.manifest.version, hostVersion: apiVersion, installationId };
     this.#writer = new EventWriter({ source: { application: 'obsidian', ...source } });
     this.#writer.start();
     this.registerEvent(this.app.workspace.on('quit', (tasks) => tasks.addPromise(this.#end())));
-    // Until then every note of the vault counts as new.
+    // Before that, Obsidian reports every existing note as created.
     this.app.workspace.onLayoutReady(() => this.#listen());
   }
 
@@ -66,7 +66,7 @@ export default class VantrelPalLinking extends Plugin {
   }
 }
 
-/** Pictures and folders are none. */
+/** False for pictures and folders. */
 const isNote = (file: TAbstractFile | null): boolean => file instanceof TFile && file.extension === 'md';
 
 function readInstallationId(): string | undefined {

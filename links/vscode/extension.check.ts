@@ -47,7 +47,7 @@ async function openProject({ home, userDataDirectory, extensionsDirectory, proje
   };
   const offers = (choice: string) =>
     page.evaluate<boolean>(`!!document.querySelector('.quick-input-list')?.textContent.includes('${choice}')`);
-  /** From the list of all that VS Code can do, and then from what it asks. */
+  /** Chooses from the command palette, and answers the questions that follow. */
   const choose = async (command: string, ...answers: string[]) => {
     // While VS Code starts, it hears no keys at first, and whatever it opens closes the list again.
     const soon = (ask: () => Promise<boolean>) => until(command, ask, { patience: 5000 }).catch(() => false);
@@ -68,11 +68,11 @@ async function openProject({ home, userDataDirectory, extensionsDirectory, proje
   return { page, see, press, choose };
 }
 
-/** Answers where. */
+/** Resolves to its address. */
 async function serve(home: string, profile: string[]): Promise<string> {
   const given = ['--auth=none', '--bind-addr=127.0.0.1:0', '--disable-telemetry', '--disable-update-check'];
   const env = { ...process.env, HOME: home, TMPDIR: home };
-  // It starts others, which end with its group.
+  // In a process group of its own, by which its child processes are ended too.
   const server = spawn(command, [...profile, ...given], { env, detached: true });
   let said = '';
   for (const stream of [server.stdout, server.stderr]) stream.on('data', (text) => (said += text));
@@ -157,7 +157,7 @@ test('the terminal marks what has ended, and how, also where the shell is linked
   await see('the terminal', `!!document.activeElement?.closest('.terminal.xterm')`);
   const marks = `[...document.querySelectorAll('.terminal-command-decoration')].map(({ className }) =>
     /decoration-(success|error|incomplete)/.exec(className)[1]).join()`;
-  // Each is typed at a prompt, which has a mark as well.
+  // The empty prompt has a mark too.
   const seen = ['incomplete'];
   for (const [command, mark] of [
     ['true', 'success'],

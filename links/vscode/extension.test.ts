@@ -10,7 +10,7 @@ import {
 } from '../../src/main/applicationRuntime/events.ts';
 import { Emitter } from '../../src/shared/emitter.ts';
 
-/** VS Code, as far as the extension sees it. */
+/** Plays the part of VS Code that the extension uses. */
 class Host {
   readonly happens = new Emitter<Record<'start' | 'endProcess' | 'end' | 'startDebug' | 'endDebug', [object]>>();
   readonly module = {
@@ -36,7 +36,7 @@ class Host {
     return (listener: (event: object) => void) => this.happens.on(name, listener);
   }
 
-  /** The package as it is installed. */
+  /** Loads the program from the package. */
   async load(): Promise<{ activate(context: object): void; deactivate(): Promise<void> }> {
     const link = packages.find(({ archive }) => archive.endsWith('.vsix'))!;
     const program = (await link.files(link)).get('extension/extension.js')!;

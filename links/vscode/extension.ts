@@ -3,7 +3,7 @@ import { EventWriter, newEventId } from '../../src/main/applicationRuntime/event
 
 let writer: EventWriter | undefined;
 
-/** Tells the pet when tasks and debug sessions begin and end, never what they are. */
+/** Tells the pet when tasks and debug sessions start and end, never what they are. */
 export function activate({ extension, globalState, subscriptions }: ExtensionContext): void {
   let installationId = globalState.get<string>('installationId');
   if (!installationId) {
@@ -30,20 +30,20 @@ export function activate({ extension, globalState, subscriptions }: ExtensionCon
   subscriptions.push(
     tasks.onDidStartTask(({ execution }) => begin(execution, 'task.started')),
     tasks.onDidEndTaskProcess(({ execution, exitCode }) => end(execution, `task.${howItEnded(exitCode)}`)),
-    // Comes after the end of its process. Some tasks have none.
+    // Comes after the end of the task's process. Some tasks have no process.
     tasks.onDidEndTask(({ execution }) => end(execution, 'task.ended')),
-    // What a debugger starts by itself is part of the session that the user has started.
+    // Sessions that a debugger starts by itself belong to the one that the user has started.
     debug.onDidStartDebugSession(({ id, parentSession }) => parentSession || begin(id, 'debug.started')),
     debug.onDidTerminateDebugSession(({ id }) => end(id, 'debug.ended')),
   );
 }
 
-/** VS Code waits for it. */
+/** VS Code waits for the promise. */
 export const deactivate = (): Promise<void> | undefined => writer?.end();
 
 type TaskEnd = 'succeeded' | 'failed' | 'cancelled' | 'ended';
 
-/** None: the user has stopped it. From 128 on, a signal has. */
+/** Undefined when the user has stopped the task. Codes from 128 on mean that a signal has. */
 function howItEnded(exitCode: number | undefined): TaskEnd {
   if (exitCode === 0) return 'succeeded';
   return exitCode === undefined || (exitCode >= 128 && exitCode <= 159) ? 'cancelled' : 'failed';

@@ -1,4 +1,4 @@
-/** The few things of VS Code that the extension uses, as its oldest supported version has them. */
+/** The part of VS Code's interface that the extension uses, as in the oldest supported version. */
 declare module 'vscode' {
   export const version: string;
 
@@ -17,7 +17,7 @@ declare module 'vscode' {
   }
   type Thenable<Value> = PromiseLike<Value>;
 
-  /** The same object at its beginning and at its end. */
+  /** Start and end of a task are reported with the same object. */
   export interface TaskExecution {
     terminate(): void;
   }

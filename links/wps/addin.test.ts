@@ -14,7 +14,7 @@ const bridge = {
   extensionVersion: '0.1.0',
 };
 
-/** One component of WPS, as far as an add-in sees it. */
+/** Plays the part of a WPS program that the add-in uses. */
 function startComponent(type: 'wps' | 'et' | 'wpp', { home = '/home', unknownEvents = [] as string[] } = {}) {
   const files = new Map([[`${sandbox}/.vantrel-pal/wps-integration-v1/bridge.json`, JSON.stringify(bridge)]]);
   const listeners: Record<string, (...details: unknown[]) => void> = {};
@@ -49,7 +49,7 @@ function startComponent(type: 'wps' | 'et' | 'wpp', { home = '/home', unknownEve
     beat: () => timers.forEach((run) => void run()),
     loaded: () => runInContext('OnAddinLoad()', context),
     waiting,
-    /** As the pet does. */
+    /** Reads and removes the events, as the pet does. */
     read: () =>
       waiting().map((path) => {
         const event = ApplicationRuntimeEventSchema.parse(JSON.parse(files.get(path)!));

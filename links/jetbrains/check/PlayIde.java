@@ -81,7 +81,7 @@ final class PlayIde {
     }
   }
 
-  /** Until then the IDE is one that answers nothing. */
+  /** Gives the IDE its settings and version. Before that, it returns null for both. */
   private static void introduce(Path file) {
     ApplicationInfo.instance =
         new ApplicationInfo() {
@@ -124,7 +124,7 @@ final class PlayIde {
   private static final class Tests extends SMTestProxy.SMRootTestProxy {
     private String end;
 
-    /** One that was stopped has not passed either. */
+    /** Tests that were stopped count as defective too. */
     @Override
     public boolean isDefect() {
       return !end.equals("fine");

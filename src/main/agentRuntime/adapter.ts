@@ -6,7 +6,7 @@ import type { AgentRuntimeEvent } from './events.ts';
 
 export interface AgentConnectionResult {
   version: string | null;
-  /** True only when the agent answered by itself. */
+  /** True only when the agent itself has answered. Being installed is not enough. */
   connected: boolean;
 }
 
@@ -21,48 +21,48 @@ export interface PluginProbe {
 export interface SoftwareProbe {
   availability: 'not_found' | 'detected' | 'multiple' | 'unknown';
   version: string | null;
-  /** What runs it from a command line. */
+  /** Path of its command line program. */
   command: string | null;
 }
 
 export interface AgentRuntimeAdapter {
-  /** Puts the integration into the agent and looks whether it is there. */
+  /** Installs the integration in the agent and checks the result. */
   install(): Promise<AgentConnectionResult>;
   update(): Promise<AgentConnectionResult>;
   resume(): Promise<AgentConnectionResult>;
   pause(): Promise<void>;
-  /** Fails when the integration is not intact. */
+  /** Throws when the integration is missing or damaged. */
   selfTest(): Promise<void>;
   uninstall(): Promise<void>;
   /** For agents that cannot be asked by a command of their own. */
   probePlugin?(): Promise<PluginProbe>;
   /** DeepSeek Harness only: installs it with this pet in its page. */
   installPet?(petId: string): Promise<AgentConnectionResult>;
-  /** The pet quits. */
+  /** Called when the pet quits. */
   shutdown?(): Promise<void>;
 }
 
-/** What DeepSeek Harness says over its own line. */
+/** Takes what our plugin in DeepSeek Harness answers to the pet's heartbeat. */
 export interface DshBridgeConsumers {
-  /** It had answered, and does not any more. */
+  /** The plugin has stopped answering. */
   onBridgeLost(): void;
-  /** Told once for each that the user asked for. */
+  /** The user has requested an action of the desktop pet. Called once for each request. */
   onPetAction(request: DshPetActionRequest): void;
-  /** At every change, and now and then as a sign of life. */
+  /** Called at every change, and regularly as a sign of life. */
   onBridgeProof(status: DshBridgeStatus): void;
 }
 
-/** Takes the events of one runtime in place of the state, and leads them back to its consumer. */
+/** Leads the events of one runtime through its plugin, which passes them on to the consumer. */
 export interface PluginEventRouter {
   setEventConsumer(consumer: ((event: AgentRuntimeEvent) => boolean | Promise<boolean>) | null): void;
-  /** Says at once whether the plugin runs, and every change from then on. */
+  /** The consumer is called at once with whether the plugin runs, and at every change. */
   setPluginLifecycleConsumer?(consumer: ((isActive: boolean) => void) | null): void;
-  /** Only DeepSeek Harness has such a line. */
+  /** DeepSeek Harness only. */
   setBridgeConsumers?(consumers: DshBridgeConsumers | null): void;
   routeEvent(event: AgentRuntimeEvent): Promise<boolean>;
 }
 
-/** The codes by which a failing adapter says what is wrong. */
+/** Codes that are shown as an adapter has thrown them. Any other error gets the caller's general code. */
 const ownCodes: readonly unknown[] = [
   'UNSUPPORTED_VERSION',
   'RUNTIME_ALREADY_RUNNING',

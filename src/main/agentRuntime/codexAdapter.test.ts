@@ -19,7 +19,7 @@ beforeAll(async () => {
   program = await bundleHookProgram();
 });
 beforeEach(async () => {
-  // A home with everything that a shell might stumble over.
+  // With the characters that break careless quoting in a shell.
   home = join(temporaryFolder(), "it's $HOME");
   codex = await startCodex();
   for (const [name, content] of Object.entries(codex.home)) {

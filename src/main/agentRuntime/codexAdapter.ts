@@ -12,7 +12,7 @@ export interface CodexAdapterGiven extends CodexPluginGiven {
   resolveCommand: ResolveCommand;
 }
 
-/** Links Codex, its terminal and its application alike. */
+/** Links Codex. One plugin serves its terminal and its application. */
 export class CodexAdapter implements AgentRuntimeAdapter {
   readonly #given: CodexAdapterGiven;
   readonly #plugin: CodexPlugin;
@@ -38,7 +38,7 @@ export class CodexAdapter implements AgentRuntimeAdapter {
     return this.#find();
   }
 
-  /** Events of a paused runtime are dropped where they arrive. */
+  /** Nothing to do here: the manager drops the events of a paused runtime. */
   async pause(): Promise<void> {}
 
   selfTest(): Promise<void> {

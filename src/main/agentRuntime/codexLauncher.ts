@@ -11,7 +11,9 @@ export function codexHookLauncherPath(home: string, platform: NodeJS.Platform): 
     : path.posix.join(home, '.vantrel-pal/bin/vantrel-agent-hook');
 }
 
-/** Runs a script with the pet's executable. When the pet was moved or removed, nothing happens. */
+/**
+ * Text of the launcher, which runs a script with the pet's executable, or nothing when the pet was moved or removed.
+ */
 export function codexHookLauncherScript({ executable, switches }: ScriptRunner, platform: NodeJS.Platform): string {
   const names = Object.entries(switches);
   if (platform === 'win32') {
@@ -29,7 +31,7 @@ export function codexHookLauncherScript({ executable, switches }: ScriptRunner, 
   const lines = [
     '#!/bin/sh',
     `[ -x ${program} ] || exit 0`,
-    // Meant for programs of the user: with some of them ours would write into the agent's window.
+    // Meant for the user's programs: some options would make ours write into the agent's window.
     'unset NODE_OPTIONS',
     ...names.map(([name, value]) => `export ${name}=${quote(value)}`),
     `exec ${program} "$@"`,
@@ -37,7 +39,7 @@ export function codexHookLauncherScript({ executable, switches }: ScriptRunner, 
   return `${lines.join('\n')}\n`;
 }
 
-/** What has to stand in the launcher for it to run this very pet. */
+/** Texts that a launcher contains if it runs this copy of the pet. */
 export const codexLauncherMarks = ({ executable, switches }: ScriptRunner, platform: NodeJS.Platform): string[] => [
   platform === 'win32' ? quoteCmdArgument(executable) : quote(executable),
   ...Object.keys(switches),
@@ -53,7 +55,7 @@ export function codexHookCommand(launcher: string, platform: NodeJS.Platform): s
   return `[ ! -x ${program} ] || ${program} "$PLUGIN_ROOT/scripts/lifecycle-hook.cjs"`;
 }
 
-/** The launcher as a file that can be put back as it was. */
+/** File of the launcher. What `read` returns can be written back. */
 export class LauncherFile {
   readonly path: string;
 
@@ -61,7 +63,7 @@ export class LauncherFile {
     this.path = path;
   }
 
-  /** None when there is none that can be read. */
+  /** Undefined when the file is missing or unreadable. */
   read(): Buffer | undefined {
     try {
       return readFileSync(this.path);

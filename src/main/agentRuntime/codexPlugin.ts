@@ -21,30 +21,30 @@ const codexDefinition: HookPluginDefinition = {
   pluginMetadataDirectory: '.codex-plugin',
 };
 
-/** A marketplace of the user's own, in place of the folder that we write. */
+/** A marketplace that the user has configured to be used instead of ours. */
 export interface CodexMarketplaceSource {
   source: string;
   ref: string | null;
 }
 
 export interface CodexPluginGiven {
-  /** The folder that Codex gets as marketplace. */
+  /** Folder of the marketplace that we write and register in Codex. */
   ownMarketplace: string;
   userMarketplace?: CodexMarketplaceSource | undefined;
   launcherPath: string;
   platform: NodeJS.Platform;
   runner: ScriptRunner;
-  /** Gives the bundled hook program. */
+  /** Returns the source text of the bundled hook program. */
   readProgram: () => string;
 }
 
-/** Runs one `codex` command and answers its output. */
+/** Runs one `codex` command and returns its output. */
 export type RunCodex = (...words: string[]) => Promise<string>;
 
-/** A source that is no folder of this machine. */
+/** A repository, not a folder of this machine. */
 const isRemote = (source: string) => !/^([/\\.]|file:|[a-z]:[/\\])/i.test(source);
 
-/** One repository has many addresses. */
+/** Reduces the different addresses of a GitHub repository to "owner/name". */
 export const normalizeGithubSource = (source: string): string =>
   source
     .trim()
@@ -55,7 +55,7 @@ export const normalizeGithubSource = (source: string): string =>
     .replace(/^\/+|\/+$/g, '')
     .toLowerCase();
 
-/** The same folder, also when one of the two leads over a link. */
+/** Resolves symbolic links before it compares. */
 function isSameFolder(a: string, b: string): boolean {
   const real = (path: string) => {
     const full = resolve(path);
@@ -69,7 +69,7 @@ interface Marketplace {
   source: unknown;
 }
 
-/** Our plugin in Codex, and what its hooks need outside of it. */
+/** Our plugin in Codex, and the launcher that its hooks run. */
 export class CodexPlugin {
   readonly #given: CodexPluginGiven;
   readonly #launcher: LauncherFile;
@@ -96,12 +96,12 @@ export class CodexPlugin {
     }
   }
 
-  /** The pet may have been moved since it was linked. */
+  /** Rewrites the launcher when the pet was moved since the installation. */
   mendLauncher(): void {
     if (this.#launcher.read() && !this.#launchesThisPet()) this.#writeLauncher();
   }
 
-  /** Codex lists our plugin, switched on and in the version that this pet understands. */
+  /** Throws unless Codex lists our plugin as enabled and in the current version. */
   async verify(codex: RunCodex): Promise<void> {
     const isFine = (await ourPlugins(codex)).some(
       ({ enabled, version }) => enabled === true && version === integrations.codex.pluginVersion,
@@ -114,7 +114,7 @@ export class CodexPlugin {
     await this.verify(codex);
   }
 
-  /** A marketplace that the user has chosen stays registered; ours goes without a trace. */
+  /** A marketplace that the user has configured stays registered; ours is removed. */
   async uninstall(codex: RunCodex): Promise<void> {
     const { ownMarketplace } = this.#given;
     // While a registered folder is missing, Codex lists nothing at all.
@@ -135,7 +135,7 @@ export class CodexPlugin {
     this.#launcher.write(codexHookLauncherScript(this.#given.runner, this.#given.platform));
   }
 
-  /** Whether it was added now. One that leads elsewhere is somebody else's. */
+  /** Returns whether it was added now. Throws when the name is taken by a marketplace with another source. */
   async #ensureMarketplace(codex: RunCodex): Promise<boolean> {
     const { source, ref } = this.#given.userMarketplace ?? { source: this.#given.ownMarketplace, ref: null };
     const existing = await findMarketplace(codex);
@@ -157,7 +157,7 @@ export class CodexPlugin {
     return true;
   }
 
-  /** Our folder goes only when Codex does not look for it any more. */
+  /** The folder goes last: while a registered folder is missing, Codex lists nothing at all. */
   async #unregister(codex: RunCodex): Promise<void> {
     await codex('plugin', 'marketplace', 'remove', name, '--json');
     systemDisk.removeFolder(this.#given.ownMarketplace);
@@ -171,7 +171,7 @@ export class CodexPlugin {
   }
 }
 
-/** Older versions know no plugins, or no hooks in them. */
+/** Older versions have no plugins, or no hooks in them. */
 async function assertCodexPluginSupport(codex: RunCodex): Promise<void> {
   const features = await codex('features', 'list');
   const isStable = (feature: string) => new RegExp(`^${feature}\\s+stable\\s+true\\s*$`, 'm').test(features);

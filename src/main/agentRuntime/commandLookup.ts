@@ -36,7 +36,7 @@ export function codexAppRoots(machine: Machine): { root: string; command: string
   );
 }
 
-/** DeepSeek Harness wants Node 22, so a copy that lies in one comes first. */
+/** Folders of the Node versions that nvm has installed. Node 22 comes first, since DeepSeek Harness needs it. */
 function nvmFolders({ home }: Machine): string[] {
   const versions = path.posix.join(home, '.nvm/versions/node');
   const names = listOrNothing(versions);
@@ -71,7 +71,7 @@ export function commandCandidates(name: CommandName, machine: Machine): string[]
   return unique([...inApps, ...folders.map((folder) => join(folder, isWindows ? `${name}.cmd` : name))]);
 }
 
-/** Where the tool is, also when it lies in a folder that programs started by a click do not search. */
+/** Also searches usual folders that are not on the PATH of programs started by a click. */
 export function resolveRuntimeCommand(name: CommandName, machine: Machine): string {
   const needed = machine.platform === 'win32' ? constants.F_OK : constants.X_OK;
   const found = commandCandidates(name, machine).find((candidate) => {
@@ -86,7 +86,7 @@ export function resolveRuntimeCommand(name: CommandName, machine: Machine): stri
   throw Object.assign(new Error(`${name.toUpperCase()}_COMMAND_NOT_FOUND`), { code: 'ENOENT' });
 }
 
-/** Tools that npm or pnpm installed need the programs that lie beside them. */
+/** Environment with the PATH for tools installed by npm or pnpm, which need the programs beside them. */
 export function runtimeCommandEnvironment(command: string, machine: Machine): Record<string, string | undefined> {
   const { platform, home, environment } = machine;
   const { join, dirname, delimiter } = pathsOf(machine);
@@ -109,7 +109,7 @@ export function runtimeCommandEnvironment(command: string, machine: Machine): Re
   return { ...Object.fromEntries(withoutPath), PATH: unique(kept).join(delimiter) };
 }
 
-/** Asks one of these tools, with all that it needs on its search path. */
+/** Runs such a tool with all that it needs on its PATH, and returns its output. */
 export function askCommand(
   { tools, machine }: { tools: Pick<OutsideTools, 'run'>; machine: Machine },
   command: string,
@@ -120,10 +120,10 @@ export function askCommand(
   return tools.run(command, words, { ...limits, environment });
 }
 
-/** What a tool says of its version. Longer ones are cut, since it is only shown. None for an empty answer. */
+/** Version from a tool's output, cut to what can be shown. Null for an empty output. */
 export const versionText = (output: string): string | null => output.trim().slice(0, 80) || null;
 
-/** Windows calls it "Path". */
+/** Windows calls the variable "Path". */
 function searchPath(environment: Environment): string {
   return Object.entries(environment).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? '';
 }

@@ -32,7 +32,7 @@ beforeAll(async () => {
   program = await bundleHookProgram();
 });
 beforeEach(() => {
-  // A home with everything that a shell might stumble over.
+  // With the characters that break careless quoting in a shell.
   home = join(temporaryFolder(), "it's $HOME");
   mkdirSync(home);
   environment = { PATH: process.env.PATH ?? '', HOME: home, NODE_OPTIONS: '--no-such-option' };
@@ -55,7 +55,7 @@ const given = (runtime: string, command: string | null) => ({
     command,
   }),
 });
-/** Offline, the real command takes its time. */
+/** The real command is slow when it is offline. */
 const patiently: Pick<OutsideTools, 'run'> = {
   run: (command, words, limits) => tools.run(command, words, { ...limits, timeLimitMs: 120_000 }),
 };
@@ -131,7 +131,7 @@ test('a list is found between other lines', () => {
 const settingsPath = () => join(home, '.workbuddy/settings.json');
 const read = () => readFileSync(settingsPath(), 'utf8');
 const theirHook = (command: string) => ({ type: 'command', command });
-/** As a user might have written it. */
+/** Settings that the user has written. */
 const theirs = `{"hooks": {"Stop": [{"matcher": "*", "hooks": [${JSON.stringify(theirHook('true'))}]}],
   "Own": [{"hooks": []}]}, "id": 12345678901234567890, "odd": [1.50, "\\u00e9"],
   "theme": "dark"}`;
@@ -152,7 +152,7 @@ test('WorkBuddy runs our hooks beside those of its user, who gets his settings b
   expect(await callHooks(hooks, turn, environment)).toBe('');
   expect(told()).toEqual([...steps, 'turn.ended'].map((type) => `workbuddy_desktop ${type}`));
 
-  // The user has put one of his own beside ours.
+  // The user has added a hook beside ours.
   hooks.SessionEnd[0].hooks.push(theirHook('date'));
   keep(JSON.stringify({ ...JSON.parse(theirs), hooks }));
   await ours.uninstall();
@@ -165,7 +165,7 @@ test('WorkBuddy runs our hooks beside those of its user, who gets his settings b
   await ours.install();
   await ours.uninstall();
   expect(JSON.parse(read())).toEqual(JSON.parse(theirs));
-  // A number that we could not hold.
+  // JavaScript cannot hold this number.
   expect(read()).toContain('12345678901234567890');
   expect(readdirSync(join(home, 'agent-runtime'))).toEqual([]);
   expect(await ours.probePlugin()).toMatchObject({ integration: 'not_configured' });
@@ -183,7 +183,7 @@ test('a link that fails leaves the settings of WorkBuddy as they were, byte for 
   await expect(workBuddy(failing).install()).rejects.toThrow('Full');
   expect([existsSync(settingsPath()), readdirSync(join(home, 'agent-runtime'))]).toEqual([false, []]);
 
-  // The user keeps his settings elsewhere.
+  // The settings file is a symbolic link.
   keep('');
   rmSync(settingsPath());
   const elsewhere = join(home, 'dotfiles/settings.json');
@@ -247,7 +247,7 @@ test('killed at any moment, the pet leaves WorkBuddy as it was or linked, and ho
         .catch(() => {});
       const { hooks, ...others } = JSON.parse(read());
       expect([hooks.Stop[0], others.theme]).toEqual([JSON.parse(theirs).hooks.Stop[0], 'dark']);
-      // Half a program would fail; a missing one is not run.
+      // The hook command skips a missing program, but an incomplete one would fail.
       if (hooks.Stop.length > 1 && existsSync(script)) expect(readFileSync(script, 'utf8')).toContain(program);
       await workBuddy().resume();
       if (hooks.Stop.length > 1) await workBuddy().selfTest();

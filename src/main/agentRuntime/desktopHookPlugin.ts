@@ -10,18 +10,18 @@ import { type HookPluginDefinition, pluginFolder, writeHookPluginMarketplace } f
 const digestKeyword = /^vantrel-capability-([0-9a-f]{64})$/;
 
 export interface DesktopHookPluginGiven {
-  /** Where the agents keep what is theirs. */
+  /** Home folder, in which agents keep their settings. */
   home: string;
   marketplaceRoot: string;
   platform: NodeJS.Platform;
   runner: ScriptRunner;
-  /** Gives the bundled hook program. */
+  /** Returns the source text of the bundled hook program. */
   readProgram: () => string;
   probeSoftware: () => Promise<SoftwareProbe>;
   disk?: Disk;
 }
 
-/** Links a desktop application that takes our hook program as a plugin. How it takes it is its own business. */
+/** Links a desktop application that runs our hook program. Its subclass knows how to install it there. */
 export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
   protected readonly given: DesktopHookPluginGiven;
   protected readonly disk: Disk;
@@ -29,7 +29,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
   readonly #definition: HookPluginDefinition;
   readonly #refusal: string;
 
-  /** `refusal`: what it says when the plugin is not there as it should be. */
+  /** `refusal` is the error message for a plugin that is not installed as it should be. */
   constructor(given: DesktopHookPluginGiven, definition: HookPluginDefinition, refusal: string) {
     this.given = given;
     this.disk = given.disk ?? systemDisk;
@@ -41,7 +41,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
   /** What of ours is in the application. Never fails. */
   abstract probePlugin(): Promise<PluginProbe>;
   abstract uninstall(): Promise<void>;
-  /** Puts the plugin into the application and makes sure that it is there. */
+  /** Installs the plugin in the application and checks the result. */
   protected abstract link(command: string): Promise<void>;
 
   async install(): Promise<AgentConnectionResult> {
@@ -60,7 +60,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
     return { version, connected: false };
   }
 
-  /** Events of a paused runtime are dropped where they arrive. */
+  /** Nothing to do here: the manager drops the events of a paused runtime. */
   async pause(): Promise<void> {}
 
   async selfTest(): Promise<void> {
@@ -99,7 +99,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
     this.disk.removeFolder(this.given.marketplaceRoot);
   }
 
-  /** The pet may have been killed while it was writing. */
+  /** Repairs what is left when the pet is killed while it replaces the marketplace. */
   #mendMarketplace(): void {
     mendSwap(this.given.marketplaceRoot, { disk: this.disk });
   }
@@ -108,7 +108,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
     return hookCommand(this.given.runner, script, this.given.platform);
   }
 
-  /** What an installed copy of the plugin says about itself. */
+  /** Reads which version of the plugin is installed in this folder. */
   protected readManifest(folder: string): Pick<PluginProbe, 'installedVersion' | 'capabilityDigest'> {
     const path = join(folder, this.#definition.pluginMetadataDirectory, 'plugin.json');
     const { version, keywords } = asRecord(JSON.parse(readFileSync(path, 'utf8'))) ?? {};

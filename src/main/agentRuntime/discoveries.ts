@@ -7,14 +7,14 @@ import type { DiscoveryContext } from './discovery/targetStatus.ts';
 
 export interface DiscoveriesGiven {
   scanner: Pick<AgentRuntimeDiscoveryScanner, 'scan'>;
-  /** The tools of this agent, or of all, have to answer anew at the next scan. */
+  /** Makes the next scan ask the tools of this agent, or of all, instead of using their last answers. */
   askToolsAnew: (runtime?: AgentRuntimeId) => void;
   getContext: () => DiscoveryContext;
   log: Log;
   now: number;
 }
 
-/** The last answer of the scanner. One scan at a time. */
+/** Runs one scan at a time and keeps the last result. */
 export class Discoveries {
   readonly #given: DiscoveriesGiven;
   #current: AgentRuntimeDiscovery;
@@ -31,7 +31,7 @@ export class Discoveries {
     return this.#current;
   }
 
-  /** Waits for the scan that runs, or for a new one. */
+  /** Waits for the running scan, or runs one. */
   refresh(): Promise<void> {
     this.#running ??= this.#scan().finally(() => {
       this.#running = undefined;
@@ -39,7 +39,9 @@ export class Discoveries {
     return this.#running;
   }
 
-  /** Something of this agent has changed, or the user asks for all: a scan that runs already may have missed it. */
+  /**
+   * Asks the tools of this agent, or of all, again. A scan that runs already may miss a change, so another follows it.
+   */
   refreshAnew(runtime?: AgentRuntimeId): Promise<void> {
     this.#given.askToolsAnew(runtime);
     if (!this.#running) return this.refresh();
@@ -50,7 +52,7 @@ export class Discoveries {
     return this.#next;
   }
 
-  /** Lets a scan that runs come to its end. */
+  /** Waits for the running scan, if any. */
   async settle(): Promise<void> {
     await this.#running;
   }
@@ -60,7 +62,7 @@ export class Discoveries {
     return targets.map(({ integration }) => integration);
   }
 
-  /** Until the next scan. */
+  /** Holds until the next scan. */
   markIntegration(runtime: AgentRuntimeId, integration: AgentIntegrationState): void {
     const targets = this.#current.targets.map((status) =>
       runtimeForTarget(status.target) === runtime ? { ...status, integration } : status,
@@ -73,7 +75,7 @@ export class Discoveries {
       this.#current = await this.#given.scanner.scan(this.#given.getContext());
       this.#hasFailed = false;
     } catch (error) {
-      // The last answer still holds. A scan runs every half a minute: the log gets the first failure only.
+      // The last result still holds. A scan runs every half a minute: the log gets the first failure only.
       if (!this.#hasFailed) this.#given.log.logError('agentRuntime.scanFailed', error);
       this.#hasFailed = true;
     }

@@ -49,7 +49,7 @@ function adapter(changes: Partial<DshAdapterGiven> = {}, odd: object = {}): DshA
     petResourceRoot: () => join(import.meta.dirname, '../../../resources/native-pets'),
     readPrograms: () => programs,
     tokenPath: tokenPath(),
-    // Nobody is there.
+    // No observer answers at this port.
     port: 1,
     onBridgeLost: () => {},
     onPetAction: () => {},
@@ -96,7 +96,7 @@ test.skipIf(areAgentsReal)('what fails leaves the earlier plugin byte for byte, 
   const before = content();
   await expect(adapter({}, noPnpm).installPet('brindelkit')).rejects.toMatchObject(unavailable);
   expect(content()).toEqual(before);
-  // A picture of ours is missing, and not the tool.
+  // A missing picture of ours must not be reported as a missing tool.
   await expect(adapter({ petResourceRoot: () => home }).install()).rejects.toMatchObject({
     runtimeCode: 'START_FAILED',
   });
@@ -104,13 +104,13 @@ test.skipIf(areAgentsReal)('what fails leaves the earlier plugin byte for byte, 
 });
 
 test.skipIf(areAgentsReal)('a folder to which DeepSeek Harness may still link stays', async () => {
-  // It was added, and then the call failed.
+  // The call fails after the folder was registered.
   await adapter().install();
   rmSync(bundle(), { recursive: true });
   const broken = { fails: { add: 'odd', remove: 'odd', list: 'odd' } };
   await expect(adapter({}, broken).install()).rejects.toThrow('The tool: failed');
   expect([linked().length, existsSync(join(bundle(), 'index.js'))]).toEqual([1, true]);
-  // Killed between two steps of an exchange, the old one comes back with the pet.
+  // After a kill between two steps of an exchange, the next start restores the old folder.
   const aside = `${bundle()}.bak-00000000-0000-4000-8000-000000000000`;
   renameSync(bundle(), aside);
   adapter();

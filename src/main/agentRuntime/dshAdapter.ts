@@ -34,11 +34,11 @@ export interface DshAdapterGiven extends DshHeartbeatGiven {
   resolveCommand: ResolveCommand;
 }
 
-/** Links DeepSeek Harness: our plugin in its server and its page, and the line to it. */
+/** Links DeepSeek Harness: installs our plugin in its server and page, and keeps in contact with it. */
 export class DshAdapter implements AgentRuntimeAdapter {
   readonly #given: DshAdapterGiven;
   readonly #heartbeat: DshHeartbeat;
-  /** Two that change the plugin at once would end with half of each. */
+  /** Two changes of the plugin at once would leave half of each. */
   readonly #changes = new SerialQueue();
 
   constructor(given: DshAdapterGiven) {
@@ -47,7 +47,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
     try {
       mendSwap(given.bundleDirectory);
     } catch {
-      // The next installation tells what is wrong with the folder.
+      // The next installation reports what is wrong with the folder.
     }
   }
 
@@ -104,12 +104,12 @@ export class DshAdapter implements AgentRuntimeAdapter {
     const version = versionText(await this.#run(command, ['--version'], limits.version));
     await prepare(command);
     const connected = await this.#heartbeat.exchange();
-    // Paused meanwhile, it stays so.
+    // If it was paused meanwhile, it stays paused.
     if (stops === this.#heartbeat.stops) this.#heartbeat.start();
     return { version, connected };
   }
 
-  /** DeepSeek Harness finds the old plugin or the new one, whole, whatever happens on the way. */
+  /** DeepSeek Harness always finds a complete plugin, the old or the new one, also after a crash. */
   async #installBundle(command: string, petId?: DshWebPetId): Promise<void> {
     const { bundleDirectory, petResourceRoot, readPrograms, tokenPath } = this.#given;
     const isFirst = statusOf(bundleDirectory) === undefined;
@@ -120,7 +120,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
         const chosen = petId ?? readDshSelectedPetId(bundleDirectory);
         writeDshPluginBundle(folder, { petId: chosen, petResourceRoot: petResourceRoot(), programs: readPrograms() });
       } catch (error) {
-        // A missing file of ours is no missing tool.
+        // The ENOENT of a file of ours would be shown as a missing `dsh`.
         throw agentRuntimeError('START_FAILED', String(error));
       }
     };
@@ -129,7 +129,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
         await this.#plugin(command, 'add', bundleDirectory);
       } catch (error) {
         failure = error;
-        // As long as DeepSeek Harness looks for the folder, the folder stays.
+        // It may still be registered, and DeepSeek Harness does not start without a registered folder: keep it.
         if (isFirst && !(await this.#isRemoved(command, dshPluginName))) return;
         throw error;
       }
@@ -145,7 +145,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
     );
   }
 
-  /** Fails only when the package is still there, or may be. */
+  /** Throws only when the package is still there, or may be. */
   async #remove(command: string, name: string): Promise<void> {
     try {
       await this.#plugin(command, 'remove', name);
@@ -163,7 +163,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
         if (unsavedDependencies[legacyDshPluginName] && lstatSync(link).isSymbolicLink()) unlinkSync(link);
       }
     } catch {
-      // It does no harm.
+      // An old package that stays does no harm.
     }
   }
 

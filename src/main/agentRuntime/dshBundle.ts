@@ -17,7 +17,7 @@ import { readDshBridgeToken } from './dshHeartbeat.ts';
 import type { ObserverDefinition } from './dshObserver/host.ts';
 import { integrations } from './integrations.ts';
 
-/** The bundled programs that run inside DeepSeek Harness. */
+/** Source texts of the bundled programs that run inside DeepSeek Harness. */
 export interface DshPrograms {
   observer: string;
   /** The small pet in the page. */
@@ -71,7 +71,7 @@ export function dshObserverServerScript(petId: DshWebPetId, program: string): st
   return `const observerDefinition = ${JSON.stringify(definition)};\n${program}`;
 }
 
-/** Writes the whole plugin into a folder of its own. */
+/** Writes the complete plugin into an empty folder. */
 export function writeDshPluginBundle(folder: string, { petId, petResourceRoot, programs }: DshBundleGiven): void {
   const json = (content: object) => JSON.stringify(content, null, 2);
   const files = {
@@ -102,7 +102,7 @@ export function readDshSelectedPetId(folder: string): DshWebPetId {
   }
 }
 
-/** Fails unless everything that DeepSeek Harness loads is there and of this version. */
+/** Throws unless every file that DeepSeek Harness loads is there and of this version. */
 export function checkDshPluginBundle(folder: string): void {
   const { pluginVersion, protocolVersion, capabilityDigest } = integrations.dsh;
   const manifest = readRecord(join(folder, 'package.json'));
@@ -124,17 +124,17 @@ export function checkDshPluginBundle(folder: string): void {
   if (!isIntact) throw new Error('DSH_SELF_TEST_FAILED');
 }
 
-/** Makes the secret that the pet and the observer share, unless there is one. */
+/** Creates the secret that the pet and the observer share, unless it exists. */
 export function ensureDshBridgeToken(path: string): void {
   if (readDshBridgeToken(path)) return;
   systemDisk.createFolder(dirname(path));
-  // One that was cut short while it was written.
+  // An incomplete file may be left from a crash.
   systemDisk.remove(path);
   let file: number;
   try {
     file = openSync(path, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o600);
   } catch (error) {
-    // Somebody else was faster.
+    // Another process was faster.
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return;
     throw error;
   }

@@ -28,7 +28,7 @@ export interface DshBridgeAnswer extends DshBridgeStatus {
   actions: DshPetActionRequest[];
 }
 
-/** None for an answer that comes from somebody else. */
+/** Null when another program has answered. */
 function readAnswer(text: string): DshBridgeAnswer | null {
   const answer = asRecord(parseJson(text));
   if (answer?.schemaVersion !== 1 || answer.observer !== true) return null;
@@ -47,7 +47,7 @@ function readAnswer(text: string): DshBridgeAnswer | null {
   };
 }
 
-/** Tells the observer that the pet is there. None when nobody answers properly. */
+/** Tells the observer, our plugin in DeepSeek Harness, that the pet runs. Null without a valid answer. */
 export function postDshBridgeHeartbeat(
   port: number,
   token: string,
@@ -78,7 +78,7 @@ export function postDshBridgeHeartbeat(
   });
 }
 
-/** The secret that proves to the observer who we are. None while there is no proper one. */
+/** The secret by which the observer recognizes the pet. Undefined while there is no complete one. */
 export function readDshBridgeToken(path: string): string | undefined {
   try {
     const token = readFileSync(path, 'utf8').trim();
@@ -94,7 +94,7 @@ export interface DshHeartbeatGiven extends DshBridgeConsumers {
   port?: number;
 }
 
-/** Keeps in touch with the observer in DeepSeek Harness. */
+/** Regularly tells the observer in DeepSeek Harness that the pet runs, and handles its answers. */
 export class DshHeartbeat {
   readonly #given: DshHeartbeatGiven;
   readonly #unacknowledged = new Set<string>();
@@ -109,7 +109,7 @@ export class DshHeartbeat {
     this.#given = given;
   }
 
-  /** Changes whenever it is stopped. */
+  /** Number of stops so far, by which a caller can tell whether it was stopped meanwhile. */
   get stops(): number {
     return this.#stops;
   }
@@ -127,12 +127,12 @@ export class DshHeartbeat {
     this.#failures = 0;
   }
 
-  /** Whether the observer answered. */
+  /** Sends one heartbeat and handles the answer. False without one. */
   async exchange(): Promise<boolean> {
     const status = await this.#post();
     if (!status) return false;
     this.#prove(status);
-    // What is new is acknowledged at once: the page waits for it.
+    // New actions are acknowledged at once, since the page waits for it.
     if (this.#accept(status.actions)) {
       const next = await this.#post();
       if (next) this.#accept(next.actions);
@@ -155,7 +155,7 @@ export class DshHeartbeat {
     this.#given.onBridgeLost();
   }
 
-  /** None also when it was stopped meanwhile. */
+  /** Null without an answer, and when it was stopped meanwhile. */
   async #post(): Promise<DshBridgeAnswer | null> {
     const { tokenPath, port = dshWebPort } = this.#given;
     const stops = this.#stops;
@@ -178,7 +178,7 @@ export class DshHeartbeat {
     this.#given.onBridgeProof(status);
   }
 
-  /** Every one is acknowledged, so that it is not offered again. Answers whether any was new. */
+  /** Acknowledges known actions too, or they would be sent again. Returns whether any was new. */
   #accept(actions: readonly DshPetActionRequest[]): boolean {
     let isNew = false;
     for (const action of actions) {

@@ -7,14 +7,14 @@ import type { AgentRuntimeStateStore } from './state.ts';
 interface DshNewsGiven {
   state: AgentRuntimeStateStore;
   signals: AgentSignals;
-  /** Makes a change that holds also while it cannot be written. */
+  /** Runs a change of `state` and returns its error: with a full disk the change holds in memory. */
   store: (change: () => void) => unknown;
   now: () => string;
-  /** Something else is known now. */
+  /** Called when the overview has changed. */
   changed: () => void;
 }
 
-/** What DeepSeek Harness says over its own line. */
+/** Brings what our plugin in DeepSeek Harness reports into the state and the signals. */
 export class DshNews implements DshBridgeConsumers {
   readonly #given: DshNewsGiven;
   #webPet: DshWebPetReport | null = null;
@@ -23,7 +23,7 @@ export class DshNews implements DshBridgeConsumers {
     this.#given = given;
   }
 
-  /** The small pet in its page, as it was seen last. */
+  /** Last report about the small pet in the page of DeepSeek Harness. */
   get webPet(): DshWebPetReport | null {
     return this.#webPet;
   }
@@ -51,14 +51,14 @@ export class DshNews implements DshBridgeConsumers {
     changed();
   }
 
-  /** Its last news count no more. */
+  /** Forgets the last report, because DeepSeek Harness is gone or switched off. */
   silence(): void {
     this.#webPet = null;
     this.#given.signals.clearPetAction();
   }
 }
 
-/** None while it does not say who it is. */
+/** Undefined while the plugin does not report all of its ids. */
 function instanceOf(status: DshBridgeStatus, updatedAt: string): AgentRuntimeInstanceRecord | undefined {
   const { installationId, instanceId, pluginVersion, protocolVersion, capabilityDigest } = status;
   if (!installationId || !instanceId || !pluginVersion || !protocolVersion || !capabilityDigest) return undefined;

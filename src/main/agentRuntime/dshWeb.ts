@@ -2,7 +2,7 @@ import type { Clock } from '../../shared/clock.ts';
 import { http } from '../base/http.ts';
 import { agentRuntimeError } from './adapter.ts';
 
-/** Where DeepSeek Harness serves its page: always on this machine. */
+/** Port of this machine at which DeepSeek Harness serves its page. */
 export const dshWebPort = 3080;
 const idleLimitMs = 750;
 const readLimit = 65_536;
@@ -10,7 +10,7 @@ const signs = ['window.__DSH_BOOT__', '<title>DeepSeek Harness</title>'];
 
 export type DshWebPort = 'dsh' | 'available' | 'occupied';
 
-/** Whether DeepSeek Harness answers on its port, somebody else does, or nobody. */
+/** Whether DeepSeek Harness answers on its port, another program does, or none. */
 export function probeDshWebPort(port = dshWebPort): Promise<DshWebPort> {
   return new Promise((resolve) => {
     let text = '';
@@ -34,7 +34,7 @@ export function probeDshWebPort(port = dshWebPort): Promise<DshWebPort> {
   });
 }
 
-/** Waits until DeepSeek Harness answers. */
+/** Throws when DeepSeek Harness does not answer in time. */
 export async function waitForDshWeb(
   probe: () => Promise<DshWebPort>,
   { after }: Pick<Clock, 'after'>,

@@ -38,20 +38,20 @@ const activities: Readonly<Record<AgentRuntimeEventType, AgentActivity | null>> 
   'runtime.blocked': 'blocked',
 };
 
-/** None for an event that only says whether the agent is there. */
+/** Null for an event that only says whether the agent runs. */
 export const activityForEvent = (type: AgentRuntimeEventType): AgentActivity | null => activities[type];
 
-/** The most urgent one. */
+/** The most urgent one: `agentActivities` is in order of urgency. */
 export function highestActivity(those: Iterable<AgentActivity>): AgentActivity {
   const present = new Set(those);
   return agentActivities.find((activity) => present.has(activity)) ?? 'idle';
 }
 
 const opaqueId = z.string().refine(isOpaqueId);
-// Seconds have to be there, which ISO leaves open.
+// `datetime` alone would accept times without seconds.
 export const timestamp = z.iso.datetime().regex(/T\d\d:\d\d:\d\d/);
 
-/** Who the runtimes are, and what is said of one that does not tell from where it reports. */
+/** Provider of each runtime, and the surface to assume for events that name none. */
 const providers: Readonly<Record<AgentRuntimeId, { provider: AgentProvider; surface: AgentSurface }>> = {
   codex: { provider: 'openai', surface: 'codex_unknown' },
   dsh: { provider: 'deepseek', surface: 'dsh_unknown' },
@@ -109,7 +109,7 @@ export type AgentRuntimeEvent = Omit<z.output<typeof version3>, 'integration'> &
 export const legacySessionId = (runtime: AgentRuntimeId, id: string): string =>
   isOpaqueId(id) ? id : deriveOpaqueId(runtime, id);
 
-/** What is known of an agent that reported before there were sources. */
+/** Source for events of version 1, which name none. */
 export const legacyEventSource = (runtime: AgentRuntimeId): AgentRuntimeEventSource => ({
   ...providers[runtime],
   runtime,
@@ -118,7 +118,7 @@ export const legacyEventSource = (runtime: AgentRuntimeId): AgentRuntimeEventSou
   instanceId: deriveOpaqueId('legacy-instance', runtime),
 });
 
-/** One event of this or an earlier version, in the form of this one. Fails for anything else. */
+/** Parses an event of this or an earlier version into the current form. */
 export const AgentRuntimeEventSchema: z.ZodType<AgentRuntimeEvent> = z.union([
   version3,
   version2.transform((event) => ({ ...event, schemaVersion: 3 as const, integration: null })),

@@ -1,19 +1,19 @@
-/** How the own executable runs a script instead of the pet. */
+/** How the pet's executable runs a script instead of the pet. */
 export interface ScriptRunner {
   executable: string;
-  /** What has to be set for it, if anything. */
+  /** Environment variables that this needs. */
   switches: Readonly<Record<string, string>>;
 }
 
 export const quote = (value: string) => `'${value.replaceAll("'", "'\\''")}'`;
 export const quoteForPowerShell = (value: string) => `'${value.replaceAll("'", "''")}'`;
 
-/** Where the hook program lies: at a path, or in the copy of the plugin whose folder the agent fills in. */
+/** The hook program: at a path, or in the agent's copy of the plugin, whose folder the agent gives as a variable. */
 export type HookScript = { path: string } | { rootVariable: string; inPlugin: string };
 
 /**
- * What an agent runs at each event. When the pet was moved or removed, nothing happens. The switches for Node are meant
- * for programs of the user: with some of them ours would write into the agent's window.
+ * Shell command that an agent runs at each event. It does nothing when the pet was moved or removed. It clears
+ * NODE_OPTIONS, which are meant for the user's programs: some would make ours write into the agent's window.
  */
 export function hookCommand(
   { executable, switches }: ScriptRunner,

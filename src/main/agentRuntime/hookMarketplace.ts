@@ -3,10 +3,10 @@ import { systemDisk } from '../base/disk.ts';
 import { type SwapOptions, swapFolder } from '../base/swapFolder.ts';
 import type { HookDefinition } from './lifecycleHook/definition.ts';
 
-/** A plugin that does nothing but call our hook program, in the form in which several agents take plugins. */
+/** A plugin that only runs our hook program, in the marketplace format that several agents share. */
 export interface HookPluginDefinition extends HookDefinition {
   displayName: string;
-  /** Where the agent looks for what describes the marketplace, and the plugin in it. */
+  /** Folders in which the agent looks for `marketplace.json` and `plugin.json`. */
   marketplaceMetadataDirectory: string;
   pluginMetadataDirectory: string;
 }
@@ -27,12 +27,12 @@ export const lifecycleHookEvents = [
   'SessionEnd',
 ] as const;
 
-/** In the marketplace. */
+/** Relative to the marketplace. */
 export const pluginFolder = 'plugins/vantrel-pal';
-/** In the plugin. */
+/** Relative to the plugin. */
 export const hookScriptPath = 'scripts/lifecycle-hook.cjs';
 
-/** The hook program of one agent: what is the same for all, after what is its own. */
+/** The hook program of one agent: its definition, then the source text that all agents share. */
 export function lifecycleHookScript(
   { runtime, provider, surface, integration }: HookDefinition,
   program: string,
@@ -40,7 +40,7 @@ export function lifecycleHookScript(
   return `const agentHook = ${JSON.stringify({ runtime, provider, surface, integration })};\n${program}`;
 }
 
-/** One shell command for every event. */
+/** Hook settings that run one shell command at every event. */
 export function hooksFor(command: string, platform: NodeJS.Platform) {
   const hook = { type: 'command', command, shell: platform === 'win32' ? 'powershell' : 'bash', timeout: 3 };
   return Object.fromEntries(lifecycleHookEvents.map((event) => [event, [{ hooks: [hook] }]]));
@@ -48,14 +48,14 @@ export function hooksFor(command: string, platform: NodeJS.Platform) {
 
 export interface HookMarketplace {
   definition: HookPluginDefinition;
-  /** What the agent runs at each event. */
+  /** Shell command that the agent runs at each event. */
   command: string;
   platform: NodeJS.Platform;
-  /** The bundled hook program. */
+  /** Source text of the bundled hook program. */
   program: string;
 }
 
-/** Every file of the marketplace, by its path in it. */
+/** Content of every file, by its path in the marketplace. */
 export function marketplaceFiles({ definition, command, platform, program }: HookMarketplace): Record<string, string> {
   const { displayName, integration, marketplaceMetadataDirectory, pluginMetadataDirectory } = definition;
   const version = integration.pluginVersion;
@@ -87,7 +87,7 @@ export function marketplaceFiles({ definition, command, platform, program }: Hoo
   };
 }
 
-/** The agent finds the old marketplace or the new one, whole. */
+/** Replaces the marketplace as a whole, so that the agent never finds half of it. */
 export function writeHookPluginMarketplace(
   root: string,
   marketplace: HookMarketplace,

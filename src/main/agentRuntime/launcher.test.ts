@@ -65,7 +65,7 @@ test('DeepSeek Harness is started with its own Node, only when its port is free,
   let asked = 0;
   const ours = launcher({ openInBrowser, probeDshWeb: async () => answers[asked++] ?? 'dsh' });
   await ours.open('dsh_web');
-  // Its user gets one page, and DeepSeek Harness has opened it.
+  // DeepSeek Harness has opened its page by itself: a second one would be too many.
   expect(opened).toEqual([]);
   await ours.open('dsh_web');
   expect(opened).toEqual(['http://127.0.0.1:3080']);

@@ -10,7 +10,7 @@ import { findTerminal, type TerminalTarget, terminalLauncherScript } from './ter
 
 const openLimits = { timeLimitMs: 15_000, outputLimitBytes: 65_536 };
 
-/** What the applications are called on macOS, by their links on Windows, and as commands elsewhere. */
+/** How applications are started: by name on macOS, by link on Windows, by command on Linux. */
 const applications = {
   codex_app: { names: ['ChatGPT', 'Codex'], scheme: 'chatgpt:', command: 'chatgpt' },
   qwenwork_desktop: { names: ['QwenWorkCN'], scheme: 'qwenwork-cn:', command: 'qwenworkcn' },
@@ -47,7 +47,7 @@ export class AgentRuntimeLauncher {
     if (state === 'occupied') throw agentRuntimeError('PORT_IN_USE');
     if (state === 'available') {
       await this.#runInTerminal('dsh_web', resolveCommand('dsh'));
-      // It opens its page by itself.
+      // DeepSeek Harness then opens its page by itself.
       return waitForDshWeb(() => probeDshWeb(), clock);
     }
     await openInBrowser(`http://127.0.0.1:${dshWebPort}`);
@@ -84,7 +84,7 @@ export class AgentRuntimeLauncher {
     if (platform === 'win32') return this.#startOnWindows(script);
     if (platform === 'darwin') return void (await tools.run('/usr/bin/open', [script], openLimits));
     const terminal = findTerminal(machine.environment.PATH ?? '');
-    // A missing terminal is no missing agent.
+    // The agent is there, only a terminal is missing.
     if (!terminal) throw agentRuntimeError('OPEN_FAILED');
     await tools.launch(terminal.command, [...terminal.given, script], { folder: home }).catch(() => {
       throw agentRuntimeError('OPEN_FAILED');

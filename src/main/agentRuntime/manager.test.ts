@@ -77,7 +77,7 @@ function write(...given: Parameters<typeof sampleEvent>): void {
   const event = sampleEvent(...given);
   writeFileSync(join(outbox, `${event.eventId}.json`), JSON.stringify(event));
 }
-/** Lets the events that lie there arrive. */
+/** Waits until the waiting events are read. */
 async function drain(): Promise<void> {
   clock.advance(1000);
   await diskIsQuiet();

@@ -32,20 +32,19 @@ const agentDiscoveryIntervalMs = 30_000;
 export interface AgentRuntimeManagerGiven extends Pick<DiscoveriesGiven, 'scanner' | 'askToolsAnew'> {
   userDataDirectory: string;
   outboxDirectory: string;
-  /** The agents that can be linked. */
   adapters: Partial<Record<AgentRuntimeId, AgentRuntimeAdapter>>;
-  /** Those whose events go through a plugin. */
+  /** For agents whose events pass through a plugin first. */
   routers?: Partial<Record<AgentRuntimeId, PluginEventRouter>>;
   launcher: Pick<AgentRuntimeLauncher, 'open'>;
   clock: Clock;
   log: Log;
-  /** From then on other programs may be started. */
+  /** Resolves when the pet is on the screen. Tools are started only after that. */
   petIsDrawn?: () => Promise<void>;
 }
 
 const notRun: AgentSelfTestStatus = { status: 'not_run', checkedAt: null, errorCode: null };
 
-/** Through this everybody else deals with the user's coding agents. */
+/** Links the user's coding agents, takes their events and publishes one overview of all. */
 export class AgentRuntimeManager {
   readonly #given: AgentRuntimeManagerGiven;
   readonly #state: AgentRuntimeStateStore;
@@ -59,10 +58,10 @@ export class AgentRuntimeManager {
     AgentSelfTestStatus
   >;
   readonly #isPluginActive = new Map<AgentRuntimeId, boolean>();
-  /** What runs in the background and has to settle before the end. */
+  /** Background work that `shutdown` waits for. */
   readonly #tasks = new Set<Promise<unknown>>();
   #timers: Off[] = [];
-  /** What is stored, and what gathered while the pet was away, is known from then on. A change before would lose it. */
+  /** Resolves when the stored state and waiting events are read. Changes wait for it, or they would be overwritten. */
   readonly #opened = Promise.withResolvers<void>();
   #isReady = false;
   #hasEnded = false;
@@ -100,7 +99,7 @@ export class AgentRuntimeManager {
     }
   }
 
-  /** Completes after the first look at what is there, which may take long when a tool hangs. */
+  /** Resolves after the first discovery, which takes long when a tool hangs. */
   async initialize(): Promise<void> {
     const { clock, petIsDrawn } = this.#given;
     try {
@@ -137,7 +136,7 @@ export class AgentRuntimeManager {
     return this.#listeners.on('overview', listener);
   }
 
-  /** Somebody wants to know: every tool is asked. At the start, when the pet's page asks, what is known has to do. */
+  /** Asks every tool again. During the start it returns what is known so far. */
   async refreshDiscovery(emit = true): Promise<AgentRuntimeOverview> {
     await this.#opened.promise;
     if (this.#isReady) await this.#discoveries.refreshAnew();
@@ -156,7 +155,6 @@ export class AgentRuntimeManager {
     return isNewer ? this.#failure('NEWER_PLUGIN_VERSION') : this.#installOrUpdate(runtime, 'update');
   }
 
-  /** DeepSeek Harness with this pet in its page. */
   async installDshWebPet(petId: string): Promise<AgentActionResult> {
     if (!nativePetIds.some((id) => id === petId)) return this.#failure('START_FAILED');
     return this.#link('dsh', (adapter) => {
@@ -233,7 +231,7 @@ export class AgentRuntimeManager {
 
   // -------------------------------------------------------------------------------- the end
 
-  /** Whoever owns the tools ends them first: nothing here waits for long then. */
+  /** Waits for running tools, so call `OutsideTools.close` before. */
   async shutdown(): Promise<void> {
     this.#isReady = false;
     this.#hasEnded = true;
@@ -258,7 +256,7 @@ export class AgentRuntimeManager {
     return this.#link(runtime, (adapter) => adapter[operation](), operation === 'update');
   }
 
-  /** The runtime is on while something is put into it, and stays on if that succeeds. */
+  /** Enables the runtime for the installation, and restores the switch when that fails. */
   async #link(
     runtime: AgentRuntimeId,
     action: (adapter: AgentRuntimeAdapter) => Promise<AgentConnectionResult>,
@@ -285,7 +283,7 @@ export class AgentRuntimeManager {
     );
   }
 
-  /** Does something with the agent that tells how it is connected afterwards. */
+  /** Runs an adapter's action and takes over the connection status that it returns. */
   async #connect(
     runtime: AgentRuntimeId,
     action: (adapter: AgentRuntimeAdapter) => Promise<AgentConnectionResult>,
@@ -306,7 +304,7 @@ export class AgentRuntimeManager {
     return this.#answer(runtime);
   }
 
-  /** Brings back what the user has switched on, with an integration that fits. */
+  /** Reconnects an enabled runtime, and updates its integration first when that is outdated. */
   #restore(runtime: AgentRuntimeId): void {
     const bringBack = async () => {
       const states = this.#discoveries.statesOf(runtime);
@@ -361,18 +359,17 @@ export class AgentRuntimeManager {
     return adapter;
   }
 
-  /** One whose plugin is off does nothing already. */
+  /** An agent whose plugin is off is paused already. */
   async #pauseAdapter(runtime: AgentRuntimeId): Promise<void> {
     if (this.#isPluginActive.get(runtime) !== false) await this.#given.adapters[runtime]?.pause();
   }
 
-  /** Its last news count no more. */
   #silence(runtime: AgentRuntimeId): void {
     this.#signals.clearActivity(runtime);
     if (runtime === 'dsh') this.dshConsumers.silence();
   }
 
-  /** A full disk stops nothing: the change holds, and is written with the next one. Answers what went wrong. */
+  /** Returns the error instead of throwing: when the disk is full, the change holds in memory until the next save. */
   #store(change: () => void): unknown {
     try {
       change();
@@ -387,7 +384,7 @@ export class AgentRuntimeManager {
     this.#tasks.add(quiet);
   }
 
-  /** An agent has said something: it may look different now. */
+  /** Publishes at once, and again after a new discovery: an event can change what is installed. */
   #tellAndLook(): void {
     this.#emit();
     void this.#lookAgain();
@@ -403,7 +400,7 @@ export class AgentRuntimeManager {
     if (!this.#hasEnded) this.#listeners.emit('overview', this.overview());
   }
 
-  /** After something of ours has changed what this agent is like. */
+  /** Result of an action that may have changed this agent, whose tools are asked again first. */
   async #answer(runtime: AgentRuntimeId, failed?: unknown): Promise<AgentActionResult> {
     await this.#discoveries.refreshAnew(runtime);
     this.#emit();

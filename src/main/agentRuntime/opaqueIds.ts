@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** An id that tells nothing about what it was made of: the ids of an agent's own sessions never leave it. */
+/** A hash that stands for an agent's own ids, since those must not leave the agent. */
 export const deriveOpaqueId = (...parts: readonly string[]): string =>
   createHash('sha256').update(parts.join('\0')).digest('hex').slice(0, 32);
 

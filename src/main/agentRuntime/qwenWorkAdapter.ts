@@ -27,7 +27,7 @@ interface QwenWorkAdapterGiven extends DesktopHookPluginGiven {
   tools: Pick<OutsideTools, 'run'>;
 }
 
-/** Links QwenWork through the command that comes with it, which keeps a copy of the plugin. */
+/** Links QwenWork through its own command, which installs a copy of the plugin. */
 export class QwenWorkAdapter extends DesktopHookPluginAdapter {
   readonly #tools: Pick<OutsideTools, 'run'>;
 
@@ -75,7 +75,7 @@ export class QwenWorkAdapter extends DesktopHookPluginAdapter {
     };
   }
 
-  /** Hooks of this very build that run something else look for the pet where it was before it moved. */
+  /** "broken" when hooks of this build run another command than they should: the pet was moved since. */
   #readCopy(folder: string, isEnabled: boolean): Partial<PluginProbe> {
     try {
       const { capabilityDigest } = this.readManifest(folder);
@@ -94,7 +94,7 @@ export class QwenWorkAdapter extends DesktopHookPluginAdapter {
   }
 }
 
-/** The command may say other things around its list. */
+/** The command may print other text around its list. */
 export function parseDesktopPluginList(output: string) {
   const [text = ''] = output.match(/^\[\s*(\{.*\}\s*)?\]/ms) ?? [];
   const list = parseJson(text);

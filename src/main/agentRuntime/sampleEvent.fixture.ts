@@ -1,6 +1,6 @@
 import { deriveOpaqueId } from './opaqueIds.ts';
 
-/** A proper event for tests. Everything that is not given follows from its sequence. */
+/** A valid event for tests. Fields that are not given are derived from its sequence number. */
 export function sampleEvent(sequence: number, changes: Record<string, unknown> = {}) {
   const { session = 's', runtime = 'codex', type = 'turn.started', ...fields } = changes as Record<string, string>;
   const [provider, surface] = runtime === 'dsh' ? ['deepseek', 'dsh_web'] : ['openai', 'codex_cli'];

@@ -13,7 +13,7 @@ const shownForMs = 3600;
 
 export type Signals = Pick<AgentRuntimeOverview, 'activitySignal' | 'previewSignal' | 'petActionSignal'>;
 
-/** What the pet reacts to at the moment. */
+/** The one activity, preview and pet action that the pet shows now. */
 export class AgentSignals {
   readonly #clock: Pick<Clock, 'after'>;
   readonly #changed: () => void;
@@ -33,12 +33,12 @@ export class AgentSignals {
     return { activitySignal: this.#activity, previewSignal: this.#preview, petActionSignal: this.#petAction };
   }
 
-  /** The caller tells of it. */
+  /** Unlike the others it does not call `changed`: the caller publishes. */
   setActivity(signal: AgentActivitySignal): void {
     this.#activity = signal;
   }
 
-  /** Shows how the pet reacts to an agent that works and is done. */
+  /** Plays "running", then "ready", as an example for the settings. */
   preview(runtime: AgentRuntimeId): void {
     this.#clearPreview();
     this.#previews += 1;

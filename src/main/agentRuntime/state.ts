@@ -19,7 +19,7 @@ import {
 } from './storedState.ts';
 
 const dedupeRetentionMs = 7 * 24 * 60 * 60 * 1000;
-/** Every event writes all of this and sends the records to two pages. */
+/** Kept small: each event rewrites the whole file and sends the records to two pages. */
 const limits = { sessions: 200, instances: 50, repeats: 2000, sequences: 2000 };
 
 const defaultStatus = (runtime: AgentRuntimeId): AgentRuntimeStatus => ({
@@ -35,7 +35,7 @@ const defaultStatus = (runtime: AgentRuntimeId): AgentRuntimeStatus => ({
 const newestFirst = <Record extends { updatedAt: string }>(records: Iterable<Record>): Record[] =>
   [...records].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
 
-/** Sets a key anew, so that it stands at the end of its map, and lets go of the oldest. */
+/** Moves the key to the end of the map and drops the oldest ones above the limit. */
 function setLast<Value>(map: Map<string, Value>, key: string, value: Value, limit: number): void {
   map.delete(key);
   map.set(key, value);
@@ -82,7 +82,7 @@ export class AgentRuntimeStateStore {
     try {
       this.save();
     } catch {
-      // It has been reported. What the agents tell counts also while the disk is full.
+      // StateFile has reported it. Events count also while the disk is full.
     }
   }
 
@@ -110,12 +110,12 @@ export class AgentRuntimeStateStore {
     this.save();
   }
 
-  /** What holds for now only. */
+  /** In memory only; `setEnabled` is what survives a restart. */
   setStatus(runtime: AgentRuntimeId, fields: Partial<AgentRuntimeStatus>): void {
     Object.assign(this.#statuses[runtime], fields);
   }
 
-  /** Forgets what the agent does. What it has told already still counts as told. */
+  /** Forgets sessions and instances, but not which events were seen: they must not count twice. */
   resetRuntimeActivity(runtime: AgentRuntimeId): void {
     for (const records of [this.#state.sessions, this.#state.instances]) {
       for (const [key, { source }] of records) if (source.runtime === runtime) records.delete(key);
@@ -131,7 +131,7 @@ export class AgentRuntimeStateStore {
     this.save();
   }
 
-  /** Answers false for an event that was told before or comes too late. Many come at once: the caller saves. */
+  /** False for a repeated or outdated event. Does not save: the caller does so once for many events. */
   apply(event: AgentRuntimeEvent): boolean {
     const { eventId, semanticKey, source, session, sequence, occurredAt, type, integration } = event;
     const { dedupe, semanticDedupe, lastSequence, sessions } = this.#state;
@@ -167,7 +167,7 @@ export class AgentRuntimeStateStore {
       this.#forget(instances, instanceKey(old));
   }
 
-  /** With the sequences of all sessions that are forgotten by it. */
+  /** Also drops the sequence numbers of sessions that go with it. */
   #forget(records: Map<string, unknown>, key: string): void {
     const { lastSequence, sessions } = this.#state;
     records.delete(key);

@@ -15,15 +15,15 @@ import {
   timestamp,
 } from './events.ts';
 
-/** All that is remembered of the agents. The maps hold what came last at their end. */
+/** Content of the state file. The maps are in order of arrival, the newest entry last. */
 export interface AgentRuntimeState {
   enabled: Record<AgentRuntimeId, boolean>;
   instances: Map<string, AgentRuntimeInstanceRecord>;
   sessions: Map<string, AgentRuntimeSessionRecord>;
-  /** When the events that came lately happened, by their id and by what they tell. */
+  /** Times of recent events by event id and by semantic key, to recognize repeated ones. */
   dedupe: Map<string, string>;
   semanticDedupe: Map<string, string>;
-  /** By session. */
+  /** Highest sequence number so far, by session key. */
   lastSequence: Map<string, number>;
 }
 
@@ -64,7 +64,7 @@ export const formatState = (state: object): string =>
     value instanceof Map ? Object.fromEntries(value) : value,
   );
 
-/** The entries that are what they should be: an odd one costs itself and nothing else. */
+/** Keeps the valid entries and drops the others. */
 function entries<Value>(map: unknown, schema: z.ZodType<Value>): Map<string, Value> {
   const kept = Object.entries(Array.isArray(map) ? {} : (asRecord(map) ?? {})).flatMap(([key, value]) => {
     const { success, data } = schema.safeParse(value);
@@ -73,7 +73,7 @@ function entries<Value>(map: unknown, schema: z.ZodType<Value>): Map<string, Val
   return new Map(kept);
 }
 
-/** What a file of this or an earlier version says. Throws for one that is no such file. */
+/** Reads the content of a file of this or an earlier version. Throws for anything else. */
 export function migrateAgentRuntimeState(stored: unknown): AgentRuntimeState {
   const file = asRecord(stored);
   const enabled = asRecord(file?.enabled);

@@ -7,23 +7,23 @@ import { dshWebPort, probeDshWebPort } from './dshWeb.ts';
 
 const trimmed = (value: string | undefined) => value?.trim() || undefined;
 
-/** The marketplace that the user wants Codex to take our plugin from. */
+/** Marketplace from which the user wants Codex to install our plugin. Undefined for the one that we write. */
 export function codexPluginOptionsFromEnv(environment: Environment): CodexMarketplaceSource | undefined {
   const source = trimmed(environment.VANTREL_CODEX_MARKETPLACE_SOURCE);
   return source ? { source, ref: trimmed(environment.VANTREL_CODEX_MARKETPLACE_REF) ?? null } : undefined;
 }
 
-/** Where things lie. A test run leaves the home folder alone. */
+/** Folders that agents use as well. A test run has its own, to leave the home folder alone. */
 export function agentFolders(given: { home: string; userData: string; isTestRun: boolean }) {
   const { home, userData, isTestRun } = given;
   return {
-    /** Home of all that agents call. */
+    /** Stands for the home folder: agents have their settings in it, and we the programs that they call. */
     integrationHome: isTestRun ? join(userData, 'agent-runtime-home') : home,
     outbox: isTestRun ? join(userData, 'agent-runtime-outbox') : join(home, '.vantrel-pal/agent-runtime-outbox'),
   };
 }
 
-/** Agents that a test run takes in place of those on the machine. */
+/** Agents that a test run uses instead of those on the machine. */
 export function agentStandIns(switches: Environment, machine: Machine, executable: string) {
   const commandFrom = (name: string) => {
     const command = trimmed(switches[name]);

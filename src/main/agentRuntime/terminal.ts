@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path';
 import type { AgentSourceId } from '../../shared/values.ts';
 import { quotePosixShellArgument } from '../base/shellQuote.ts';
 
-/** The targets that live in a terminal. */
+/** Agents that are started in a terminal. */
 export type TerminalTarget = Extract<AgentSourceId, 'codex_cli' | 'dsh_web'>;
 
-/** In a script "%" begins a variable, also between quotes. */
+/** In a script of Windows "%" begins a variable, also between quotes. */
 export const quoteCmdArgument = (value: string): string => `"${value.replaceAll('"', '""').replaceAll('%', '%%')}"`;
 
-/** What runs an agent in a new terminal, and tells it where it runs. */
+/** Text of the script that runs an agent in a new terminal. It tells our hook in Codex that this is one. */
 export function terminalLauncherScript(given: {
   platform: NodeJS.Platform;
   target: TerminalTarget;
@@ -25,17 +25,17 @@ export function terminalLauncherScript(given: {
       'chcp 65001 >nul',
       `cd /d ${quoteCmdArgument(folder)}`,
       ...(isCodex ? ['set "VANTREL_CODEX_SURFACE=codex_cli"'] : []),
-      // Another script ends this one unless it is called.
+      // Without `call`, a command that is a script itself would end this one.
       `call ${quoteCmdArgument(command)}${page}`,
       'pause >nul',
     ];
     return `${lines.join('\r\n')}\r\n`;
   }
   const lines = [
-    // Few Linux systems have the shell of macOS.
+    // Most Linux systems lack zsh.
     platform === 'darwin' ? '#!/bin/zsh' : '#!/bin/sh',
     `cd ${quotePosixShellArgument(folder)} || exit 1`,
-    // The Node that it wants may lie beside it. The scripts of npm on Windows look there by themselves.
+    // The Node that the command needs may lie beside it. On Windows npm's scripts look there by themselves.
     `export PATH=${quotePosixShellArgument(dirname(command))}:"$PATH"`,
     ...(isCodex ? ['export VANTREL_CODEX_SURFACE=codex_cli'] : []),
     `exec ${quotePosixShellArgument(command)}${page}`,
@@ -43,7 +43,7 @@ export function terminalLauncherScript(given: {
   return `${lines.join('\n')}\n`;
 }
 
-/** The terminals of Linux desktops, the user's own choice first, and what each wants before a command. */
+/** Terminals of Linux desktops, each with its option that precedes a command. The first ones are the user's choice. */
 const terminals: readonly [name: string, ...given: string[]][] = [
   ['x-terminal-emulator', '-e'],
   ['xdg-terminal-exec'],
@@ -61,7 +61,7 @@ const terminals: readonly [name: string, ...given: string[]][] = [
   ['xterm', '-e'],
 ];
 
-/** The first terminal on the search path. `given` stands before the command that it shall run. */
+/** The first terminal on the search path. `given` precedes the command that it runs. */
 export function findTerminal(searchPath: string): { command: string; given: string[] } | undefined {
   for (const [name, ...given] of terminals) {
     for (const folder of searchPath.split(':').filter(Boolean)) {

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 export const agentOutboxFileName = /^[\w.:-]+\.json$/;
 
 const waitingLimit = 1000;
-/** Fewer than the limit, so that only now and then an event costs a look at all the others. */
+/** Below the limit, so that the files are not sorted again at each further event. */
 const keptOfFull = 900;
 
-/** The pet may be away for weeks. The oldest events go, since the newest say how things stand. */
+/** Deletes the oldest events when too many wait, since the pet may be off for weeks. */
 export function limitWaitingEvents(outbox: string): void {
   const names = readdirSync(outbox).filter((name) => agentOutboxFileName.test(name));
   if (names.length <= waitingLimit) return;

@@ -24,7 +24,7 @@ const workBuddyDefinition: HookPluginDefinition = {
   pluginMetadataDirectory: '.codebuddy-plugin',
 };
 
-/** Links WorkBuddy by hooks in its settings, which run the program where we keep it. */
+/** Links WorkBuddy by hooks in its settings, which run the hook program in our marketplace folder. */
 export class WorkBuddyAdapter extends DesktopHookPluginAdapter {
   readonly #settings: WorkBuddySettingsFile;
   readonly #command: string;
@@ -43,7 +43,7 @@ export class WorkBuddyAdapter extends DesktopHookPluginAdapter {
     }
   }
 
-  /** The hooks go first: without their program they would be the user's trouble. */
+  /** Removes the hooks before the program that they run. */
   async uninstall(): Promise<void> {
     const settings = parseWorkBuddySettings(this.#settings.read());
     if (hasOwnHooks(settings)) this.#settings.write(removeWorkBuddyHooks(settings));
@@ -64,7 +64,7 @@ export class WorkBuddyAdapter extends DesktopHookPluginAdapter {
     }
   }
 
-  /** In one go, so that nobody else changes the settings meanwhile. */
+  /** Synchronous, so that there is hardly time for others to change the settings between reading and writing. */
   #putHooks(onUndoFailed: (error: unknown) => void): void {
     const earlier = this.#settings.read();
     const settings = mergeWorkBuddyHooks(parseWorkBuddySettings(earlier), hooksFor(this.#command, this.given.platform));

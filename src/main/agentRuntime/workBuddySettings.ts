@@ -1,4 +1,4 @@
-/** The settings of WorkBuddy, which are the user's: only our own hooks in them are ours to change. */
+/** The settings of WorkBuddy belong to the user: we change only our own hooks in them. */
 
 import { readFileSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
@@ -11,10 +11,10 @@ import { isMissing, statusOf } from '../base/realFile.ts';
 type Settings = Record<string, unknown>;
 type Hooks = Record<string, unknown[]>;
 
-/** Also those of another copy of the pet, which keeps its files elsewhere. */
+/** Marks a hook as ours. Those of another copy of the pet, which keeps its files elsewhere, count too. */
 const ownScript = '/agent-runtime/workbuddy-marketplace/plugins/vantrel-pal/scripts/lifecycle-hook.cjs';
 
-/** Numbers stay as they are written, also those that we could not hold. */
+/** Keeps numbers as they are written, since JavaScript cannot hold all of them. */
 export function parseWorkBuddySettings(bytes: Buffer | undefined): Settings {
   if (!bytes?.length) return {};
   const text = decodeUtf8(bytes);
@@ -47,7 +47,7 @@ export const runsAt = (settings: Settings, events: readonly string[], command: s
       .some((hook) => isPlainRecord(hook) && hook.type === 'command' && hook.command === command),
   );
 
-/** What the user has put beside one of our hooks stays. */
+/** Keeps hooks that the user has added beside one of ours. */
 function withoutOwn(entries: readonly unknown[]): unknown[] {
   return entries.flatMap((entry) => {
     const hooks = commandsOf(entry);
@@ -83,7 +83,7 @@ export class WorkBuddySettingsFile {
     this.#disk = disk;
   }
 
-  /** None for a missing file; every other failure is passed on. */
+  /** Undefined for a missing file. Throws when it cannot be read. */
   read(): Buffer | undefined {
     try {
       return readFileSync(this.#path);
@@ -97,7 +97,7 @@ export class WorkBuddySettingsFile {
     this.#put(`${JSON.stringify(settings, null, 2)}\n`);
   }
 
-  /** Makes the file what it was, byte for byte. */
+  /** Writes back what `read` returned, byte for byte. */
   restore(earlier: Buffer | undefined): void {
     const current = this.read();
     if (earlier ? current?.equals(earlier) : !current) return;
@@ -110,7 +110,7 @@ export class WorkBuddySettingsFile {
   }
 }
 
-/** Where a link leads, even if nothing is there yet. */
+/** Follows symbolic links, also to a file that does not exist yet. */
 function targetOf(path: string): string {
   if (!statusOf(path)?.isSymbolicLink()) return path;
   try {

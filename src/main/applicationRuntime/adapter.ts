@@ -12,12 +12,12 @@ export type ApplicationDiscovery = Pick<
   | 'detectedBuild'
   /** Whether the application can take the integration. */
   | 'compatible'
-  /** Broken: something of ours is there and does not fit. */
+  /** "broken" when our files are there, but incomplete or changed. */
   | 'integration'
   | 'installedExtensionVersion'
 >;
 
-/** No such application, and nothing of ours. */
+/** For an application that is not installed. */
 export const emptyApplicationDiscovery: ApplicationDiscovery = {
   availability: 'not_found',
   detectedVersion: null,
@@ -28,22 +28,22 @@ export const emptyApplicationDiscovery: ApplicationDiscovery = {
   installedExtensionVersion: null,
 };
 
-/** Links one application: puts a small package into it, and opens it. It keeps no state but what lies on the disk. */
+/** Links one application: installs our package in it, and opens it. Its only state is what lies on disk. */
 export interface ApplicationRuntimeAdapter {
   readonly runtimeId: ApplicationRuntimeId;
-  /** Of the package that it installs. */
+  /** Version of the package that it installs. */
   readonly expectedExtensionVersion: string;
-  /** Where the package lies from now on. Fails for a path that is not absolute. */
+  /** Tells where our package lies from now on. Throws for a relative path. */
   setResourcePath(path: string): void;
-  /** A probe never fails. Every action but "open" answers what is there afterwards; any failure rejects. */
+  /** Resolves to what is there afterwards, or null for "open". Only "probe" never rejects. */
   invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null>;
 }
 
-/** Takes the events of one application in place of the manager, and leads them back to its consumer. */
+/** Leads the events of one application through its plugin, which passes them on to the consumer. */
 export interface ApplicationEventRouter {
   setEventConsumer(consumer: ((event: ApplicationRuntimeEvent) => boolean) | null): void;
-  /** Says at once whether the application's plugin is there, and every change from then on. */
+  /** The consumer is called at once with whether the application's plugin runs, and at every change. */
   setIngressConsumer(consumer: ((isActive: boolean) => void) | null): void;
-  /** Answers whether the event was applied. */
+  /** Resolves to whether the event was applied. */
   routeEvent(event: ApplicationRuntimeEvent): Promise<boolean>;
 }

@@ -2,9 +2,9 @@ import type { ApplicationRuntimeErrorCode } from '../../shared/applicationRuntim
 import { errorCodeOf } from '../base/codedError.ts';
 import { ToolError } from '../base/outsideTools.ts';
 
-/** Its message is a fixed sentence, which names no path and nothing of the user's: the log may have it. */
+/** Its message may be logged: it is a fixed text without paths or data of the user. */
 export class AdapterError extends Error {
-  /** What the user can mend. */
+  /** Set when the user can solve the problem. */
   readonly code: ApplicationRuntimeErrorCode | undefined;
 
   constructor(message: string, { code, cause }: { code?: ApplicationRuntimeErrorCode; cause?: unknown } = {}) {
@@ -20,10 +20,10 @@ const systemCauses: Readonly<Record<string, ApplicationRuntimeErrorCode>> = {
   EROFS: 'NO_PERMISSION',
 };
 
-/** What the user can mend about a failed action, if anything. */
+/** Code of a problem that the user can solve, such as a full disk. */
 export const mendableCauseOf = (error: unknown): ApplicationRuntimeErrorCode | undefined =>
   error instanceof AdapterError ? error.code : systemCauses[errorCodeOf(error) ?? ''];
 
-/** What the log may know of a failed action. */
+/** Reason of a failed action for the log. Messages of other errors can contain paths. */
 export const loggedReasonOf = (error: unknown): string | null =>
   error instanceof AdapterError || error instanceof ToolError ? error.message : errorCodeOf(error);

@@ -5,7 +5,7 @@ import { ApplicationRuntimeState } from './state.ts';
 
 const changing: readonly ApplicationAdapterAction[] = ['install', 'update', 'uninstall'];
 
-/** One application and its adapter. It is asked once at a time, and does one thing at a time. */
+/** One application with its adapter and state. It runs one probe and one action at a time. */
 export class ApplicationLink {
   readonly state: ApplicationRuntimeState;
   readonly #adapter: ApplicationRuntimeAdapter;
@@ -21,7 +21,7 @@ export class ApplicationLink {
     this.state = new ApplicationRuntimeState(adapter, now());
   }
 
-  /** Never fails. Whoever asks while it is being asked shares the answer. */
+  /** Never rejects. Calls during a running probe share its result. */
   probe(): Promise<void> {
     this.#probe ??= this.#look().finally(() => {
       this.#probe = undefined;
@@ -29,7 +29,7 @@ export class ApplicationLink {
     return this.#probe;
   }
 
-  /** Fails with whatever the adapter fails with. */
+  /** Rejects with the adapter's error. */
   perform(action: Exclude<ApplicationAdapterAction, 'probe'>, failure: ApplicationRuntimeErrorCode): Promise<void> {
     return this.#actions.run(async () => {
       this.#actionsBegun += 1;
@@ -49,18 +49,18 @@ export class ApplicationLink {
   }
 
   async #look(): Promise<void> {
-    // An action tells at its end what is there; half way there is nothing to see.
+    // The action updates the state at its end. Halfway, the integration would look broken.
     if (this.#isActing) return;
     const actionsBefore = this.#actionsBegun;
     try {
       const discovery = await this.#ask();
       if (this.#actionsBegun === actionsBefore) this.state.found(discovery, this.#now());
     } catch {
-      // What was known before still holds.
+      // The last discovery still holds.
     }
   }
 
-  /** An adapter whose plugin is not there answers nothing. */
+  /** An adapter whose plugin is off returns null. */
   async #ask() {
     return (await this.#adapter.invoke('probe')) ?? emptyApplicationDiscovery;
   }

@@ -24,7 +24,7 @@ let executablePath: string;
 let tools: OutsideTools;
 beforeEach(() => {
   home = temporaryFolder({ beginning: 'blender home-' });
-  // The real one sees nothing of this machine but the folder of temporary files.
+  // The real Blender runs in a container that sees only the temporary folder of this machine.
   resource = join(home, 'extension.zip');
   cpSync(packed, resource);
   own = join(home, '.vantrel-pal/blender-integration-v1');
@@ -42,7 +42,7 @@ const adapter = (changes: Partial<BlenderAdapterGiven> = {}) =>
 
 const limits = { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 };
 
-/** Blender, with somebody who works in it. */
+/** Runs a Python script in Blender, as if somebody worked in it. */
 function work(script: string): Promise<string> {
   const path = join(home, 'work.py');
   writeFileSync(path, `import bpy, os, time\n${script}`);
@@ -72,7 +72,7 @@ async function archive(changes: Record<string, string | null>, name = 'other.zip
 }
 
 const manifest = readFileSync(join(sources, 'blender_manifest.toml'), 'utf8');
-/** It passes all our checks, and Blender refuses it all the same. */
+/** An archive that passes our checks but not Blender's. */
 const refused = () => archive({ 'blender_manifest.toml': manifest.replace('schema_version = "1.0.0"', '') });
 
 test('Blender is linked and tells how rendering, saving and loading ended, until it is let go', async () => {
@@ -204,7 +204,7 @@ describe.skipIf(realBlender)('without the real one', () => {
     let isDead = true;
     for (let step = 0; isDead; step++) {
       const disk = new MortalDisk(step);
-      // A command is a step as well.
+      // A harmless step of the disk, so that it can also fail between two commands.
       const run: OutsideTools['run'] = async (...call) => {
         disk.setMode(home, 0o700);
         return tools.run(...call);

@@ -27,19 +27,19 @@ const markerLimit = 4096;
 const backupName = '.update-backup-';
 
 export interface BlenderAdapterGiven extends BundledApplicationGiven {
-  /** The archive of the extension that this build carries. */
+  /** Archive of the extension that comes with this build. */
   resource: string;
   integrationDirectory?: string;
   outboxDirectory?: string;
-  /** Every Blender that we start gets it. */
+  /** Passed to every Blender that we start. */
   environment?: Environment;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
   disk?: Disk;
 }
 
 /**
- * Links Blender, which installs the extension itself, from a repository of its own that is ours alone. What lies in that
- * repository counts, since Blender also calls an installation done that has failed.
+ * Links Blender. We let Blender install the extension, into a repository that only we use, and check the files in that
+ * repository afterwards, since Blender reports success also for an installation that has failed.
  */
 export class BlenderAdapter extends PackageAdapter {
   readonly runtimeId = 'blender';
@@ -111,7 +111,7 @@ export class BlenderAdapter extends PackageAdapter {
     if (!this.#hasMarker()) throw new AdapterError('Blender repository marker is missing');
   }
 
-  /** Fails for one that names another repository than ours. */
+  /** Throws for a marker that names another repository. */
   #hasMarker(): boolean {
     const text = this.#files.readOptionalBoundedText(this.#marker, markerLimit);
     if (text !== null && !isMarkerOf(this.#repository, text))
@@ -119,7 +119,7 @@ export class BlenderAdapter extends PackageAdapter {
     return text !== null;
   }
 
-  /** Compares what Blender has unpacked with what this build carries. */
+  /** Compares what Blender has unpacked with the extension of this build. */
   #assertInstalledBytes(bundled: BlenderExtension): void {
     const installed = readInstalledBlenderExtension(this.#extension, this.#files);
     if ([installed, bundled].some(({ version }) => version !== blenderExtensionVersion)) {
@@ -142,7 +142,7 @@ export class BlenderAdapter extends PackageAdapter {
     try {
       if (previous) files.writeIntegrationFileAtomic(backup, await packBlenderExtension(previous));
       await files.changeTogether([this.#installationId, this.#marker], async () => {
-        // The marker before the repository: what is cut off after this can still be taken back.
+        // Writes the marker before it adds the repository, so that an interrupted installation can be removed.
         files.writeIntegrationFileAtomic(this.#marker, markerOf(this.#repository));
         files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
         await this.#installWith(blender, bundled, previous && { extension: previous, backup });
@@ -157,7 +157,7 @@ export class BlenderAdapter extends PackageAdapter {
     bundled: BlenderExtension,
     previous: { extension: BlenderExtension; backup: string } | undefined,
   ): Promise<void> {
-    // One that was open during the last installation has forgotten the repository when it saved its settings.
+    // A Blender that was open during the last installation drops the repository when it saves its settings.
     const isNew = !(await blender.hasRepository());
     let isRemoved = false;
     try {
@@ -175,7 +175,7 @@ export class BlenderAdapter extends PackageAdapter {
       }
       if (isNew) {
         await blender.removeRepository().catch(() => {});
-        // The user's extension stays where it was, whether Blender knew of it or not.
+        // An extension that was there before stays, whether Blender knew of it or not.
         if (!previous) this.#disk.removeFolder(this.#repository);
       }
       if (failures.length > 1) {
@@ -191,7 +191,7 @@ export class BlenderAdapter extends PackageAdapter {
     assertSameBlenderExtension(readInstalledBlenderExtension(this.#extension, this.#files), previous.extension);
   }
 
-  /** Also those of an update that was cut off. */
+  /** Also removes those of an interrupted update. */
   #removeBackups(): void {
     if (!this.#files.pathExists(this.#own)) return;
     for (const name of readdirSync(this.#own)) {
@@ -199,7 +199,7 @@ export class BlenderAdapter extends PackageAdapter {
     }
   }
 
-  /** The marker goes last: as long as it is there, what was cut off can be done again. */
+  /** Removes the marker last, so that an interrupted removal can be repeated. */
   async #uninstall(): Promise<void> {
     if (this.#hasMarker()) {
       const product = this.#application.find();
@@ -208,7 +208,7 @@ export class BlenderAdapter extends PackageAdapter {
           code: 'SOFTWARE_NOT_FOUND',
         });
       const blender = new BlenderCommands(product.executablePath, this.#given);
-      // It refuses to remove what is damaged. The repository goes in any case, and all that is in it.
+      // Blender refuses to remove a damaged extension. That goes with the repository.
       if (this.#files.pathExists(this.#extension)) await blender.remove().catch(() => {});
       try {
         await blender.removeRepository();

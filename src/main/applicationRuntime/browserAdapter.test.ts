@@ -156,7 +156,7 @@ test('killed at any step, an installation is old, new or broken, and the next on
       .catch(() => {});
     isKilled = disk.isDead;
     expect(await adapter(appPaths).invoke('install')).toMatchObject({ integration: 'installed' });
-    // Of a file that was half written nobody takes notice.
+    // Half-written temporary files may stay, since nothing reads them.
     const files = readdirSync(own).filter((name) => !name.startsWith('.vantrel-browser-'));
     expect(files.sort()).toEqual(['extension', 'installation-id', 'vantrel-browser-native-host']);
     if (kills % 2) await adapter(appPaths).invoke('uninstall');

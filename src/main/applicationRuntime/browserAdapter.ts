@@ -24,19 +24,19 @@ const smallFileLimit = 32_768;
 export interface BrowserAdapterGiven extends NativeHostProgram {
   platform: NodeJS.Platform;
   homeDirectory: string;
-  /** The folder with the extension that this build carries. */
+  /** Folder of the extension that comes with this build. */
   resource: string;
   integrationDirectory?: string;
   outboxDirectory?: string;
-  /** In place of the browsers in their usual places. */
+  /** Used instead of searching the usual places. */
   browserAppPaths?: readonly string[];
   tools: Pick<OutsideTools, 'launch'>;
   disk?: Disk;
 }
 
 /**
- * Links Chrome and Edge. The user loads the extension by hand, from a folder that stays where it is; the browsers learn
- * from a small file which program it may talk with.
+ * Links Chrome and Edge. The user loads the extension by hand, from a folder that never moves. A manifest of ours tells
+ * the browsers which program the extension may talk with.
  */
 export class BrowserAdapter extends PackageAdapter {
   readonly runtimeId = 'browser';
@@ -134,7 +134,7 @@ export class BrowserAdapter extends PackageAdapter {
     }
   }
 
-  /** A whole integration has passed every check already. */
+  /** `#probe` makes all checks before it reports "installed". */
   #selfTest(products: readonly BrowserProduct[]): void {
     if (this.#probe(products).integration !== 'installed') throw new AdapterError('Browser integration is not current');
     this.#files.preparePrivateDirectory(this.#outbox);
@@ -167,7 +167,7 @@ export class BrowserAdapter extends PackageAdapter {
     });
   }
 
-  /** Removes nothing that serves another extension, wherever the program lies that it names. */
+  /** Removes only manifests that serve our extension, whichever program they name. */
   #uninstall(manifests: readonly string[]): void {
     const files = this.#files;
     for (const path of manifests) {
@@ -204,7 +204,7 @@ export class BrowserAdapter extends PackageAdapter {
   }
 }
 
-/** A browser that is there twice has one place for them. */
+/** Two copies of a browser share one manifest. */
 const manifestsOf = (products: readonly BrowserProduct[]): string[] => [
   ...new Set(products.map(({ nativeManifestDirectory: folder }) => join(folder, `${nativeMessagingHostName}.json`))),
 ];

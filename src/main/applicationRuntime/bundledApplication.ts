@@ -12,13 +12,13 @@ interface Product {
 
 export interface BundledApplicationGiven {
   homeDirectory: string;
-  /** Takes the place of the search. */
+  /** Used instead of searching the usual places. */
   appPath?: string | undefined;
   platform: NodeJS.Platform;
   tools: Pick<OutsideTools, 'launch'>;
 }
 
-/** An application of one program in a bundle, as they lie on a Mac. */
+/** A macOS application whose bundle and program have the same name. */
 export class BundledApplication {
   readonly #name: string;
   readonly #isCompatible: (version: string) => boolean;
@@ -30,7 +30,7 @@ export class BundledApplication {
     this.#given = given;
   }
 
-  /** None for what is missing, damaged or a link. */
+  /** Undefined when the bundle is missing, damaged or a symbolic link. */
   find(): Product | undefined {
     const { appPath, homeDirectory } = this.#given;
     const folders = ['/Applications', join(homeDirectory, 'Applications')];
@@ -45,7 +45,7 @@ export class BundledApplication {
     return undefined;
   }
 
-  /** Fails unless it is there and can be linked. */
+  /** Throws unless a compatible version is installed. */
   require(): Product {
     const product = this.find();
     if (!product) throw new AdapterError(`${this.#name} is unavailable`, { code: 'SOFTWARE_NOT_FOUND' });
@@ -58,7 +58,7 @@ export class BundledApplication {
     await openBundle(this.#given, this.require(), start);
   }
 
-  /** `host`: what the settings call it before its version. */
+  /** `host` stands before the version in the settings. */
   describe(host = this.#name): Partial<ApplicationDiscovery> {
     const version = this.find()?.version;
     return version === undefined
@@ -73,7 +73,7 @@ export class BundledApplication {
   }
 }
 
-/** The version of an application on macOS. None for anything else that lies there. */
+/** Version of a macOS application. Null for anything else at this path. */
 export function readBundleShortVersion(appPath: string): string | null {
   try {
     const text = readRealFile(join(appPath, 'Contents/Info.plist'), 1_048_576)?.toString('utf8') ?? '';
@@ -83,7 +83,7 @@ export function readBundleShortVersion(appPath: string): string | null {
   }
 }
 
-/** Opens an application of macOS as a double click would. Elsewhere, one that stands in for it. */
+/** Opens a macOS application as a double click would. Elsewhere, where only tests have one, it starts the program. */
 export async function openBundle(
   { platform, tools }: { platform: NodeJS.Platform; tools: Pick<OutsideTools, 'launch'> },
   { appPath, executablePath }: { appPath: string; executablePath: string },

@@ -26,8 +26,8 @@ const browserManifest = z.object({
 });
 
 /**
- * Throws unless these are the files that we made for an application, whoever has brought them. What a terminal and WPS
- * get is looked at when it is used.
+ * Throws unless these are our files for this application, since they can come from a downloaded plugin. Those for the
+ * terminal and WPS are checked when they are used.
  */
 export function assertApplicationResourceIdentity(
   { runtimeId, expectedExtensionVersion }: Pick<ApplicationRuntimeAdapter, 'runtimeId' | 'expectedExtensionVersion'>,

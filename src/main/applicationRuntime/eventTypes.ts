@@ -1,6 +1,6 @@
 import type { ApplicationActivitySignal, ApplicationOutcome } from '../../shared/applicationRuntime.ts';
 
-/** Both beginnings mean the same. Files with any other name are none of ours. */
+/** Both prefixes mean the same. Files with other names are ignored. */
 export const applicationOutboxFileName = /^(event|heartbeat)-[0-9a-f]{32}\.json$/;
 
 /** Events say that something happened, never what it was about. */
@@ -73,14 +73,14 @@ const outcomes: readonly (readonly [ending: string, outcome: ApplicationOutcome]
   ['.ended', 'unknown'],
 ];
 
-/** How it went, which the end of the type says. */
+/** The ending of the type tells the outcome. */
 export const outcomeOf = (type: ApplicationEventType): ApplicationOutcome | null =>
   outcomes.find(([ending]) => type.endsWith(ending))?.[1] ?? null;
 
 const ready: readonly ApplicationEventType[] = ['note.created', 'note.modified'];
 const running: readonly ApplicationEventType[] = ['document.opened', 'document.created', 'window.activated'];
 
-/** What the user is up to, as the pet takes part in it. */
+/** Activity that the pet shows for an event. */
 export function applicationEventActivity(type: ApplicationEventType): ApplicationActivitySignal['activity'] {
   if (type.endsWith('.started') || running.includes(type)) return 'running';
   if (type.endsWith('.succeeded') || ready.includes(type)) return 'ready';

@@ -1,4 +1,4 @@
-/** Runs inside the user's applications, on whatever Node they have: it needs nothing but that. */
+/** Runs inside the user's applications, on whatever version of Node they have, so it uses nothing but Node. */
 
 import { randomBytes, randomUUID } from 'node:crypto';
 import { open, readdir, rename, rm } from 'node:fs/promises';
@@ -11,18 +11,18 @@ import type { Environment } from '../base/userEnvironment.ts';
 import type { ApplicationRuntimeEvent } from './events.ts';
 import { type ApplicationEventType, applicationOutboxFileName, outcomeOf } from './eventTypes.ts';
 
-/** Browsers slow the timers of hidden pages down to one a minute, and after 75 seconds nobody counts as there. */
+/** Hidden pages get their timers only once a minute, and the pet calls an instance stale after 75 seconds. */
 const heartbeatIntervalMs = 30_000;
-/** The pet may be away for weeks. */
+/** No more events are written while so many wait, since the pet may be off for weeks. */
 const waitingLimit = 200;
 
 export const newEventId = (): string => randomBytes(16).toString('hex');
 
-/** Where the events of all applications arrive. A test run has a folder of its own. */
+/** Folder from which the pet reads the events of all applications. A test run has its own. */
 export const applicationOutbox = (home: string, environment: Environment = {}) =>
   environment.VANTREL_APPLICATION_RUNTIME_OUTBOX || join(home, '.vantrel-pal/application-runtime-outbox');
 
-/** Answers whether there was room for it. Fails where there is no outbox. */
+/** Resolves to false when too many events wait. Rejects when there is no outbox. */
 export async function publishEvent(outbox: string, event: ApplicationRuntimeEvent): Promise<boolean> {
   const names = await readdir(outbox);
   if (names.filter((name) => applicationOutboxFileName.test(name)).length >= waitingLimit) return false;
@@ -31,7 +31,7 @@ export async function publishEvent(outbox: string, event: ApplicationRuntimeEven
     const file = await open(temporary, 'wx', 0o600);
     try {
       await file.writeFile(`${JSON.stringify(event)}\n`);
-      // Whatever the host takes away from new files.
+      // The application's umask may have removed permissions.
       if (process.platform !== 'win32') await file.chmod(0o600);
       await file.sync();
     } finally {
@@ -46,15 +46,15 @@ export async function publishEvent(outbox: string, event: ApplicationRuntimeEven
 }
 
 export interface EventWriterGiven {
-  /** The installation id stays over updates of the package. */
+  /** The installation id stays the same over updates of the package. */
   source: Omit<ApplicationRuntimeEvent['source'], 'instanceId'>;
   outbox?: string;
   clock?: Clock;
 }
 
 /**
- * Tells the pet what happens in one running application. It never disturbs its host: nothing here fails, and where no pet
- * was ever installed, nothing happens.
+ * Tells the pet what happens in one running application. It never disturbs the application: it does not throw, and does
+ * nothing where no pet was ever installed.
  */
 export class EventWriter {
   readonly #source: ApplicationRuntimeEvent['source'];
@@ -76,7 +76,7 @@ export class EventWriter {
     this.#stopHeart ??= this.#clock.every(heartbeatIntervalMs, () => this.report('runtime.heartbeat'));
   }
 
-  /** `sessionId` is what a beginning and its end have in common, from `newEventId`. */
+  /** The start and the end of something share a `sessionId`, which comes from `newEventId`. */
   report(type: ApplicationEventType, sessionId = this.#runtimeSession): void {
     this.#sequence += 1;
     const event: ApplicationRuntimeEvent = {
@@ -93,7 +93,7 @@ export class EventWriter {
     this.#queue.run(() => publishEvent(this.#outbox, event)).catch(() => {});
   }
 
-  /** Completes when all is written. */
+  /** Resolves when all events are written. */
   async end(): Promise<void> {
     this.#stopHeart?.();
     this.#stopHeart = undefined;

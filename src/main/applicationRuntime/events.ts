@@ -5,12 +5,12 @@ import { applicationEventTypes, outcomeOf } from './eventTypes.ts';
 const opaqueId = z.string().regex(/^[0-9a-f]{32}$/);
 const version = z.string().min(1).max(80);
 
-/** The form of an event file, from whichever application it comes. */
+/** Content of an event file, the same for all applications. */
 export const ApplicationRuntimeEventSchema = z
   .strictObject({
     schemaVersion: z.literal(1),
     eventId: opaqueId,
-    /** Two files about the same happening carry the same one. */
+    /** Files that report the same thing twice have the same key. */
     semanticKey: opaqueId,
     source: z.strictObject({
       application: z.enum(applicationRuntimeIds),
@@ -21,7 +21,7 @@ export const ApplicationRuntimeEventSchema = z
     }),
     session: z.strictObject({ sessionId: opaqueId }),
     sequence: z.int().min(1),
-    // Seconds may be missing.
+    // Times without seconds are accepted too.
     occurredAt: z.union([z.iso.datetime(), z.iso.datetime({ precision: -1 })]),
     type: z.enum(applicationEventTypes),
     outcome: z.enum(['succeeded', 'failed', 'cancelled', 'unknown']).nullable(),

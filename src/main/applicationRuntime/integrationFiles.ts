@@ -8,17 +8,17 @@ import type { SwapNames } from '../base/swapFolder.ts';
 import { AdapterError } from './adapterError.ts';
 
 interface Words {
-  /** A folder that is a link or no folder at all. */
+  /** For a folder that is a symbolic link or not a folder. */
   folder: string;
-  /** The same for a folder of our own, where it is called differently. */
+  /** The same for our own folders, where the message differs. */
   ownFolder?: string;
-  /** A file that is a link, no file, or of an impossible size. */
+  /** For a file that is a symbolic link, not a file, or of an impossible size. */
   file: string;
-  /** Something that is to be removed and is no file. */
+  /** For something to be removed that is not a file. */
   removal: string;
 }
 
-/** What each link says when something else lies in the place of its files. Also names the browser's host. */
+/** Error messages of each integration. `browserHost` is the program that browsers start for our extension. */
 const words = {
   terminal: {
     folder: 'Shell integration directory must be a real directory',
@@ -79,14 +79,14 @@ const temporaryName = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 export const newInstallationId = (): string => randomBytes(16).toString('hex');
 
-/** For `swapFolder`: what lies beside a folder (or file) while it is replaced. */
+/** Names for `swapFolder` of what lies beside a folder (or file) while it is replaced. */
 export const stagingNames =
   (beginning: string, endings = { next: '.staging', previous: '.backup' }): SwapNames =>
   (_, id) => ({ next: `${beginning}-${id}${endings.next}`, previous: `${beginning}-${id}${endings.previous}` });
 
 /**
- * The files that one link keeps on this machine, ours and those in the folders of the user and his applications. No link
- * is ever followed, and whatever is no file or folder of the expected kind is refused and stays as it is.
+ * Reads and writes the files of one integration, in our own folders and in those of the user and the application. It
+ * never follows symbolic links, and throws for anything that is not the expected kind of file or folder.
  */
 export class IntegrationFiles {
   readonly #link: keyof typeof words;
@@ -94,7 +94,7 @@ export class IntegrationFiles {
   readonly #own: readonly string[];
   readonly #disk: Disk;
 
-  /** `own`: folders that are ours alone. They are closed to other users; all others keep their mode. */
+  /** `own` are the folders that only we use. They are closed to other users; all others keep their mode. */
   constructor(link: keyof typeof words, { own, disk = systemDisk }: { own: readonly string[]; disk?: Disk }) {
     this.#link = link;
     this.#words = words[link];
@@ -102,7 +102,7 @@ export class IntegrationFiles {
     this.#disk = disk;
   }
 
-  /** Makes sure of one of our own folders. */
+  /** Creates one of our own folders if it is missing, and closes it to other users. */
   preparePrivateDirectory(path: string): void {
     this.#prepare(path, this.#words.ownFolder ?? this.#words.folder);
     this.#disk.setMode(path, 0o700);
@@ -112,7 +112,7 @@ export class IntegrationFiles {
     for (const path of this.#own) this.preparePrivateDirectory(path);
   }
 
-  /** Makes sure of a folder in somebody else's area. */
+  /** Creates a folder among those of the application if it is missing. */
   prepareApplicationDirectory(path: string): void {
     this.#prepare(path, this.#words.folder);
   }
@@ -121,20 +121,20 @@ export class IntegrationFiles {
     return statusOf(path) !== undefined;
   }
 
-  /** Fails for a missing file, for anything but a file, and for one of another size than expected. */
+  /** Throws for a missing file, for anything but a file, and for a size outside the limits. */
   readBoundedFile(path: string, limit: number, atLeast = 0): Buffer {
     const bytes = this.#refusing(this.#words.file, () => readRealFile(path, limit));
     if (!bytes || bytes.length < atLeast) throw new AdapterError(this.#words.file);
     return bytes;
   }
 
-  /** None for a missing file. */
+  /** Null for a missing file. */
   readOptionalBoundedFile(path: string, limit: number): Buffer | null {
     return orNull(() => this.readBoundedFile(path, limit));
   }
 
   /**
-   * Fails also for a text in another encoding, since writing it back would damage it. A byte order mark stays in the
+   * Also throws for text that is not UTF-8, since writing it back would damage it. A byte order mark stays in the
    * text for the same reason.
    */
   readBoundedText(path: string, limit: number): string {
@@ -150,7 +150,7 @@ export class IntegrationFiles {
     return orNull(() => this.readBoundedText(path, limit));
   }
 
-  /** Whoever reads the file finds the old content or the new, whole. */
+  /** Other programs read the old content or the new, never half of it. */
   writeIntegrationFileAtomic(path: string, content: string | Uint8Array, mode = 0o600): void {
     const folder = dirname(path);
     if (this.#isOwn(folder)) this.preparePrivateDirectory(folder);
@@ -160,7 +160,7 @@ export class IntegrationFiles {
     writePrivateFile(path, content, { mode, temporary, folder: 'leave', disk: this.#disk });
   }
 
-  /** Takes away the temporary files of writes that were interrupted, as far as that is possible. */
+  /** Removes the temporary files of interrupted writes. Never throws. */
   removeLeftovers(folders: Iterable<string>): void {
     const hidden = hiddenFor[this.#link];
     const isOurs = (name: string) => hidden && name.startsWith(hidden) && temporaryName.test(name.slice(hidden.length));
@@ -168,34 +168,34 @@ export class IntegrationFiles {
       try {
         for (const name of readdirSync(folder).filter(isOurs)) this.removeIntegrationFile(join(folder, name));
       } catch {
-        // Whoever needs the folder will say what is wrong with it.
+        // The next use of the folder reports what is wrong with it.
       }
     }
   }
 
-  /** Puts back what was read before a change, as far as that is possible. */
+  /** Writes back what was read before a failed change. Never throws. */
   restoreIntegrationFile(path: string, previous: string | Uint8Array | null, mode = 0o600): void {
     try {
       if (previous === null) this.removeIntegrationFile(path);
       else this.writeIntegrationFileAtomic(path, previous, mode);
     } catch {
-      // What made the change fail is the failure to tell.
+      // The error to report is the one that made the change fail.
     }
   }
 
-  /** A missing file is fine. */
+  /** Does nothing for a missing file. */
   removeIntegrationFile(path: string): void {
     if (this.hasOwnFile(path)) this.#disk.remove(path);
   }
 
-  /** Fails when something else lies there, which is not ours to remove or replace. */
+  /** Whether a file is there. Throws for anything but a file, which is not ours to remove or replace. */
   hasOwnFile(path: string): boolean {
     const state = statusOf(path);
     if (state && !state.isFile()) throw new AdapterError(this.#words.removal);
     return state !== undefined;
   }
 
-  /** Changes several files together: when it fails, each of them is again what it was, with its own mode. */
+  /** Runs a change of several files. When it fails, all of them get their old content and mode back. */
   async changeTogether<Result>(
     paths: readonly string[],
     change: () => Result | Promise<Result>,
@@ -214,7 +214,7 @@ export class IntegrationFiles {
     }
   }
 
-  /** None when there is none, or a wrong one. Whoever installs takes a new one then. */
+  /** Null for a missing or invalid id. The next installation creates a new one. */
   readInstallationId(path: string): string | null {
     const id = this.readOptionalBoundedFile(path, 128)?.toString('latin1').trim();
     return id !== undefined && installationId.test(id) ? id : null;
@@ -232,7 +232,7 @@ export class IntegrationFiles {
     });
   }
 
-  /** The system's own words for a link that was put there in between. */
+  /** ELOOP means that a symbolic link has taken the place of the file since it was checked. */
   #refusing<Result>(refusal: string, read: () => Result): Result {
     try {
       return read();

@@ -3,9 +3,9 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ShellKind } from './shellHook.ts';
 
-/** Types into a new interactive shell, and answers what it said. fish wants a terminal for that. */
+/** Types into a new interactive shell and resolves to its output. fish needs a terminal for that. */
 export async function typeInto(kind: ShellKind, home: string, lines: readonly string[]): Promise<string> {
-  // Where it finds none, fish reads all manuals of the machine, for minutes and after its end.
+  // Without this folder fish reads all manuals of the machine, for minutes and after its end.
   mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true });
   const command = kind === 'fish' ? 'script -qec fish /dev/null' : `${kind} -i`;
   const shell = spawn('sh', ['-c', `exec ${command} 2>&1`], {

@@ -26,7 +26,7 @@ let outbox: string;
 let clock: ManualClock;
 let pushes: ApplicationRuntimeOverview[];
 let errors: string[];
-/** What VS Code is asked, and what it does then. All others are not there. */
+/** Actions that VS Code's adapter was asked for, and its answer. No other application is installed. */
 let asked: ApplicationAdapterAction[];
 let vscode: (action: ApplicationAdapterAction) => ApplicationDiscovery | null | Promise<ApplicationDiscovery | null>;
 beforeEach(() => {
@@ -81,7 +81,7 @@ function write(...given: Parameters<typeof sampleEvent>): string {
   writeFileSync(path, JSON.stringify(event));
   return path;
 }
-/** Lets the events that lie there arrive. */
+/** Waits until the waiting events are read. */
 async function drain(): Promise<void> {
   clock.advance(1000);
   await diskIsQuiet();
@@ -92,7 +92,7 @@ test('what happens is pushed event by event; what happened before the start, all
   const yesterday = clock.now() / 1000 - 86_400;
   utimesSync(write(1, 'task.started'), yesterday, yesterday);
   utimesSync(write(2, 'task.failed'), yesterday, yesterday);
-  // No probe speaks up in between.
+  // With routers and no active plugin, no regular probe publishes in between.
   const manager = make({ eventRouters: {} });
   await manager.initialize();
   expect(new Set(signals())).toEqual(new Set(['task.failed']));

@@ -24,10 +24,10 @@ const patienceMs = 5000;
 
 export interface ApplicationRuntimeManagerGiven {
   adapters: Readonly<Record<ApplicationRuntimeId, ApplicationRuntimeAdapter>>;
-  /** Those whose events go through a plugin. */
+  /** For applications whose events pass through a plugin first. */
   eventRouters?: Partial<Record<ApplicationRuntimeId, ApplicationEventRouter>>;
   outboxDirectory: string;
-  /** For applications that can write only in a place of their own. */
+  /** Outboxes of applications that can write only to folders of their own. */
   additionalOutboxDirectories?: readonly string[];
   clock: Clock;
   log: Log;
@@ -35,14 +35,14 @@ export interface ApplicationRuntimeManagerGiven {
   mayBegin?: () => Promise<void>;
 }
 
-/** Through this everybody else deals with the user's applications. */
+/** Links the user's applications, takes their events and publishes one overview of all. */
 export class ApplicationRuntimeManager {
   readonly #given: ApplicationRuntimeManagerGiven;
   readonly #links: Readonly<Record<ApplicationRuntimeId, ApplicationLink>>;
   readonly #outboxes: readonly string[];
   readonly #inbox: Inbox<ApplicationRuntimeEvent>;
   readonly #listeners = new Emitter<{ overview: [ApplicationRuntimeOverview] }>();
-  /** Applications whose plugin is there. */
+  /** Applications whose plugin runs. */
   readonly #ingressRequested = new Set<ApplicationRuntimeId>();
   #activitySignal: ApplicationActivitySignal | null = null;
   #lastPublishedState = '';
@@ -74,7 +74,7 @@ export class ApplicationRuntimeManager {
       onNews: () => this.#emit(),
       onOldNews: () => this.#emit(),
       onInvalid: () => this.#rejectEvent(),
-      // Time alone makes states old.
+      // Some states change by time alone, for example to "stale".
       onLooked: () => {
         if (this.#isReady && healthStateKey(this.overview()) !== this.#lastPublishedState) this.#emit();
       },
@@ -85,7 +85,7 @@ export class ApplicationRuntimeManager {
     }
   }
 
-  /** Completes after the first look at what is there, which may take long when a tool hangs. When it fails, try again. */
+  /** Resolves after the first discovery. Can be called again after a failure. */
   async initialize(): Promise<ApplicationRuntimeOverview> {
     if (!this.#isReady) {
       this.#hasFailed = false;
@@ -112,9 +112,9 @@ export class ApplicationRuntimeManager {
     return this.#listeners.on('overview', listener);
   }
 
-  /** Somebody wants to know. At the start, when the pet's page asks, what is known has to do. */
+  /** Probes all applications again. During the start it returns what is known so far. */
   async refreshDiscovery(emit = true): Promise<ApplicationRuntimeOverview> {
-    // Without an outbox there is no news, but still something to see.
+    // Without a usable outbox there are no events, but discovery still works.
     if (this.#hasFailed) await this.initialize().catch(() => this.#probeAll());
     else if (this.#isReady) await this.#probeAll();
     if (emit) this.#emit();
@@ -168,7 +168,7 @@ export class ApplicationRuntimeManager {
     this.#emit();
   }
 
-  /** Only our own one is made. The others belong to applications, and one that is no folder is left out when read. */
+  /** Creates only our own outbox. The others lie among the files of applications, and the inbox skips missing ones. */
   #prepareOutboxes(): void {
     const [own = '', ...others] = this.#outboxes;
     mkdirSync(own, { recursive: true, mode: 0o700 });
@@ -177,7 +177,7 @@ export class ApplicationRuntimeManager {
       try {
         if (statusOf(folder)?.isDirectory()) chmodSync(folder, 0o700);
       } catch {
-        // Reading it tells whether it can be used.
+        // The inbox reports a folder that cannot be used.
       }
     }
   }
@@ -191,7 +191,7 @@ export class ApplicationRuntimeManager {
     if (isActive) this.#ingressRequested.add(application);
     else this.#ingressRequested.delete(application);
     if (!this.#isReady) return;
-    // Without its plugin it was nowhere to be found.
+    // While its plugin was off, probes found nothing.
     if (isActive) void this.#links[application].probe().then(() => this.#emit());
     if (this.#ingressRequested.size > 0) this.#startDiscovery();
     else {
@@ -200,7 +200,7 @@ export class ApplicationRuntimeManager {
     }
   }
 
-  /** A tool that hangs holds up nobody for long: what it says comes later, as a push. */
+  /** Does not wait longer than `patienceMs` for a tool that hangs. Its answer is published when it comes. */
   async #probeAll(): Promise<void> {
     const answers = Promise.all(Object.values(this.#links).map((link) => link.probe()));
     await new Promise<void>((resolve) => {
@@ -244,7 +244,7 @@ export class ApplicationRuntimeManager {
     };
   }
 
-  /** Nobody knows whose it was. Ten thousand such files are one piece of news. */
+  /** Marks all applications, since an invalid file does not tell whose it is. Only the first one is published. */
   #rejectEvent(): void {
     const isNews = Object.values(this.#links).map(({ state }) => state.markInvalid());
     if (isNews.includes(true)) this.#emit();
@@ -275,7 +275,7 @@ export class ApplicationRuntimeManager {
   }
 }
 
-/** What grows old by itself. */
+/** The parts of the overview that change by time alone. */
 function healthStateKey(overview: ApplicationRuntimeOverview): string {
   const keys = applicationRuntimeIds.map((id) => {
     const { instance, eventHealth, restartRequired } = overview[id];

@@ -93,7 +93,7 @@ test('another vault gets a plugin of its own, and only that one is taken back', 
     ['calendar', 'vantrel-pal-linking'],
     ['calendar'],
   ]);
-  // A vault that has gone away holds up nothing.
+  // A missing vault does not prevent an uninstallation.
   await invoke('install');
   renameSync(join(home, 'diary'), join(home, 'elsewhere'));
   expect(await invoke('probe')).toMatchObject({ integration: 'broken' });
@@ -145,7 +145,7 @@ test('killed between any two steps, installing or uninstalling again leads out o
     const ours = readdirSync(own).filter((name) => !name.endsWith('.tmp'));
     expect([readdirSync(plugins()), ours]).toEqual([['calendar'], []]);
   };
-  /** Answers how many steps it took. */
+  /** Returns the number of steps. */
   const killAtEach = async (
     action: 'install' | 'uninstall',
     before: () => Promise<unknown>,

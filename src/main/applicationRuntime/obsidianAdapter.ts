@@ -31,12 +31,12 @@ interface ObsidianAdapterGiven extends BundledApplicationGiven {
   resource: string;
   outboxDirectory: string;
   integrationDirectory?: string;
-  /** Asks the user for a folder. */
+  /** Asks the user for a folder. Null when the user cancels. */
   selectVault: () => Promise<string | null>;
   disk?: Disk;
 }
 
-/** Puts the plugin into the one vault that the user picks, and remembers which. The user enables it in Obsidian. */
+/** Installs the plugin in the vault that the user picks, and remembers the vault. The user enables it in Obsidian. */
 export class ObsidianAdapter extends PackageAdapter {
   readonly runtimeId = 'obsidian';
   readonly expectedExtensionVersion = '0.1.0';
@@ -99,7 +99,7 @@ export class ObsidianAdapter extends PackageAdapter {
 
   // ---------------------------------------------------------------------------- the plugin
 
-  /** What is in a folder that holds our plugin and nothing else. */
+  /** Reads a plugin folder. Throws unless it contains exactly our files. */
   #readPlugin(folder: string): { version: string; contents: Buffer[] } {
     assertPluginIsFolder(folder);
     if (readdirSync(folder).sort().join('/') !== obsidianPluginFiles.join('/')) {
@@ -157,7 +157,7 @@ export class ObsidianAdapter extends PackageAdapter {
       this.#readPlugin(next);
     };
     await this.#files.changeTogether([this.#selection, this.#installationId], () => {
-      // The vault first: what is cut off after this can still be found and taken back.
+      // Records the vault first, so that an interrupted installation can be found and removed.
       const selection = JSON.stringify({ schemaVersion: 1, vault });
       this.#files.writeIntegrationFileAtomic(this.#selection, `${selection}\n`);
       this.#files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
@@ -165,7 +165,7 @@ export class ObsidianAdapter extends PackageAdapter {
     });
   }
 
-  /** The record of the vault goes last: as long as it is there, what was cut off can be done again. */
+  /** Removes the record of the vault last, so that an interrupted removal can be repeated. */
   #uninstall(): void {
     const vault = this.#readSelectedVault();
     if (vault !== null) {
@@ -174,7 +174,7 @@ export class ObsidianAdapter extends PackageAdapter {
       if (this.#files.pathExists(target)) {
         if (!this.#isOurs(target))
           throw new AdapterError('Obsidian plugin namespace is not owned by Vantrel Pal', { code: 'NAME_TAKEN' });
-        // Half a plugin would belong to nobody.
+        // Renamed first, since half a plugin would not be recognized as ours.
         const aside = join(target, '..', besidePlugin(pluginId, crypto.randomUUID()).next);
         this.#disk.rename(target, aside);
         this.#disk.removeFolder(aside);

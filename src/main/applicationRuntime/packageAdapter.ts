@@ -3,7 +3,7 @@ import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import type { ApplicationAdapterAction, ApplicationDiscovery, ApplicationRuntimeAdapter } from './adapter.ts';
 import { AdapterError } from './adapterError.ts';
 
-/** What of ours is in an application. */
+/** State of our package in an application. */
 export type FoundIntegration = Pick<ApplicationDiscovery, 'integration' | 'installedExtensionVersion'>;
 
 export const notInstalled: FoundIntegration = { integration: 'not_installed', installedExtensionVersion: null };

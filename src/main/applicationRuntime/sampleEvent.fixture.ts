@@ -2,7 +2,7 @@ import type { ApplicationRuntimeId } from '../../shared/applicationRuntime.ts';
 import type { ApplicationRuntimeEvent } from './events.ts';
 import { type ApplicationEventType, outcomeOf } from './eventTypes.ts';
 
-/** Any text or number as the id that it would be in an event. */
+/** Turns any text or number into an id of the right form. */
 const idOf = (name: string | number) => Buffer.from(String(name)).toString('hex').padStart(32, '0').slice(-32);
 
 interface SampleChanges {
@@ -11,11 +11,11 @@ interface SampleChanges {
   session?: string | number;
   semanticKey?: string | number;
   extensionVersion?: string;
-  /** By default a second for each number of the sequence. */
+  /** By default as many seconds as the sequence number. */
   at?: number;
 }
 
-/** A proper event for tests. Everything that is not given follows from its sequence. */
+/** A valid event for tests. Fields that are not given are derived from its sequence number. */
 export function sampleEvent(
   sequence: number,
   type: ApplicationEventType = 'task.started',

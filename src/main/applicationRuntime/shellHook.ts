@@ -1,4 +1,4 @@
-/** The texts by which a shell learns of the pet: the hook script, and a block in the start-up file that runs it. */
+/** Texts of the shell integration: the hook script, and the block in the shell's start-up file that runs it. */
 
 import { AdapterError } from './adapterError.ts';
 
@@ -8,7 +8,7 @@ export type ShellKind = (typeof shellKinds)[number];
 const beginMarker = '# >>> Vantrel Pal shell integration >>>';
 const endMarker = '# <<< Vantrel Pal shell integration <<<';
 
-/** Each of them could tell what the user does, or where. */
+/** Must not occur in a hook, since they could reveal what the user does, or where. */
 const forbiddenTokens = ['BASH_COMMAND', 'history ', 'fc ', 'pwd', 'ITERM_SESSION_ID'];
 
 function quotable(path: string): string {
@@ -30,7 +30,7 @@ export function shellIntegrationBlock(kind: ShellKind, scriptPath: string): stri
 
 export const hasShellIntegrationMarker = (text: string) => text.includes(beginMarker) || text.includes(endMarker);
 
-// A start-up file may be written in any encoding. Only what is blank in all of them is blank here.
+// Not `\s`: start-up files are handled byte by byte, and 0xA0 can be a part of a character.
 const withoutEnd = (text: string) => text.replace(/[ \t\r\n\f\v]+$/, '');
 const withoutBeginning = (text: string) => text.replace(/^[ \t\r\n\f\v]+/, '');
 
@@ -38,7 +38,7 @@ function cut(text: string, from: number, to: number): string {
   return [withoutEnd(text.slice(0, from)), withoutBeginning(text.slice(to))].filter(Boolean).join('\n');
 }
 
-/** Takes away whatever stands between our markers. */
+/** Removes our markers and all between them. */
 export function removeShellIntegrationBlock(text: string): string {
   const begin = text.indexOf(beginMarker);
   const end = text.indexOf(endMarker);
@@ -48,7 +48,7 @@ export function removeShellIntegrationBlock(text: string): string {
   return cut(text, begin, end + endMarker.length);
 }
 
-/** Takes away nothing but exactly this block. */
+/** Removes exactly this block, if it is there. */
 export function removeExactBlock(text: string, block: string): string {
   const begin = text.indexOf(block);
   return begin < 0 ? text : cut(text, begin, begin + block.length);
@@ -64,7 +64,7 @@ export interface HookContent {
   outbox: string;
 }
 
-/** The hook of one installation, which keeps to what it may know. */
+/** Makes the hook of one installation, and checks that it reveals nothing. */
 export function fillShellTemplate(
   template: string,
   { kind, outbox, installationId, version }: HookContent & { installationId: string; version: string },
@@ -82,7 +82,7 @@ export function fillShellTemplate(
   return script;
 }
 
-/** What the user's own folders are called is no offence, and neither is how an id happens to end. */
+/** Ignores the outbox path and ids, which can contain forbidden texts by chance. */
 export function assertShellPrivacyBoundary(script: string, { kind, outbox }: HookContent): void {
   const text = script.replaceAll(quoteFor(kind)(outbox), '').replaceAll(/[0-9a-f]{32}/g, '');
   const token = forbiddenTokens.find((token) => text.includes(token));

@@ -6,16 +6,16 @@ const applicationInstanceTtlMs = 75_000;
 const applicationEventHealthMs = 90_000;
 const applicationSemanticKeyMemory = 512;
 const instanceLimit = 200;
-/** For a link that opens sessions and never closes them. */
+/** In case an integration opens sessions and never closes them. */
 const sessionLimit = 1000;
 
 interface Instance {
   lastSequence: number;
-  /** None before it has announced itself and after it has said goodbye. */
+  /** Null before the first "runtime" event and after "runtime.disconnected". */
   heartbeatAt: string | null;
 }
 
-/** The newest entry is the last one, and the oldest ones go. */
+/** Puts the entry at the end of the map and drops the oldest ones above the limit. Returns their keys. */
 function keepNewest<Key, Value>(map: Map<Key, Value>, limit: number, key: Key, value: Value): Key[] {
   map.delete(key);
   map.set(key, value);
@@ -26,7 +26,7 @@ function keepNewest<Key, Value>(map: Map<Key, Value>, limit: number, key: Key, v
 
 const isWithin = (time: string, milliseconds: number, now: number) => now - Date.parse(time) <= milliseconds;
 
-/** What is wrong with an application as it was found. */
+/** The problem to show for what was found, if any. */
 function applicationDiscoveryErrorCode(found: ApplicationDiscovery): ApplicationRuntimeErrorCode | null {
   if (found.availability === 'not_found') return 'SOFTWARE_NOT_FOUND';
   if (!found.compatible) return 'UNSUPPORTED_VERSION';
@@ -34,11 +34,11 @@ function applicationDiscoveryErrorCode(found: ApplicationDiscovery): Application
   return found.integration === 'broken' ? 'SELF_TEST_FAILED' : null;
 }
 
-/** One application: what was found of it on the machine, and what it has reported since the pet runs. */
+/** State of one application: what was found on the machine, and what it has reported since the pet was started. */
 export class ApplicationRuntimeState {
   readonly #adapter: Pick<ApplicationRuntimeAdapter, 'runtimeId' | 'expectedExtensionVersion'>;
   readonly #instances = new Map<string, Instance>();
-  /** Open ones, and the instance of each. */
+  /** Instance id of each open session. */
   readonly #sessions = new Map<string, string>();
   readonly #semanticKeys = new Map<string, true>();
   #discovery = emptyApplicationDiscovery;
@@ -53,7 +53,7 @@ export class ApplicationRuntimeState {
     this.#lastCheckedAt = now;
   }
 
-  /** Answers whether the event is new and not overtaken by a later one. */
+  /** Returns false for a repeated or outdated event. */
   apply(event: ApplicationRuntimeEvent): boolean {
     const { type, source, sequence, semanticKey, occurredAt } = event;
     const isHeartbeat = type === 'runtime.heartbeat';
@@ -73,7 +73,7 @@ export class ApplicationRuntimeState {
     return true;
   }
 
-  /** Some file was no event. Answers whether that is news. */
+  /** Records that an invalid event file was found. Returns whether that changes the status. */
   markInvalid(): boolean {
     const isNews = !this.#hasSeenInvalidEvent || this.#errorCode !== 'INVALID_EVENT';
     this.#hasSeenInvalidEvent = true;
@@ -81,14 +81,14 @@ export class ApplicationRuntimeState {
     return isNews;
   }
 
-  /** None: nothing was looked for, what was found before still holds. */
+  /** Null keeps the last discovery. */
   found(discovery: ApplicationDiscovery | null, now: number): void {
     this.#discovery = discovery ?? this.#discovery;
     this.#lastCheckedAt = now;
     this.#errorCode = applicationDiscoveryErrorCode(this.#discovery);
   }
 
-  /** Whoever runs still has the integration as it was. */
+  /** Running instances keep the old integration until they restart. */
   integrationChanged(): void {
     this.#restartRequired = this.#announced.length > 0;
   }

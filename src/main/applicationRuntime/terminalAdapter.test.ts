@@ -37,7 +37,7 @@ const adapterFor = (kind: ShellKind, changes: Partial<TerminalAdapterGiven> = {}
     outboxDirectory: outbox,
     platform: 'linux',
     environment: { SHELL: kind === 'fish' ? '/usr/bin/fish' : `/bin/${kind}` },
-    // The shells that it asks read no start-up file of this machine.
+    // Keeps the shells that the adapter starts from reading start-up files of this machine.
     tools: new OutsideTools({ environment: { ...process.env, HOME: home, ZDOTDIR: undefined } }),
     ...changes,
   });
@@ -60,10 +60,10 @@ function changeHook(kind: ShellKind, change: (script: string) => string): void {
   const script = join(home, `.vantrel-pal/shell-integration-v1/vantrel-pal.${kind}`);
   writeFileSync(script, change(readFileSync(script, 'utf8')));
 }
-/** Half a minute from one heartbeat to the next is long for a test. */
+/** Sends a heartbeat every second instead of every 30. */
 const quicken = (kind: ShellKind) => changeHook(kind, (script) => script.replaceAll(/\b30\b/g, '1'));
 
-/** What each kind of shell understands, and what would break a careless hook. */
+/** Start-up files with settings that would break a careless hook. */
 const strangeStartups: Record<ShellKind, [name: string, text: string]> = {
   zsh: [
     '.zshrc',
@@ -108,7 +108,7 @@ test.each(shellKinds)('%s tells how commands end, and nothing else about them', 
     ...(kind === 'fish' ? [] : ['succeeded', 'succeeded']),
   ];
   const events = () => eventsOf().filter(({ type }) => type !== 'runtime.heartbeat');
-  // What was begun last may be written last.
+  // Events are written in the background, so the last one may come late.
   await vi.waitFor(() => {
     expect(events().map(({ type }) => type)).toEqual([
       'runtime.connected',
@@ -153,10 +153,10 @@ test.each<[guest: string, startup: string, first: string, tells?: number]>([
   ['a wrapped prompt, in an old bash', 'PROMPT_COMMAND=', wrapping, 1],
 ])('in bash the hook is not noticed by %s', async (guest, startup, first, tells = 6) => {
   write('.bashrc', `PS1='$ '; ${startup}`);
-  // Whoever evaluates the prompt in a function shows it there.
+  // A prompt that is evaluated in a function would show the trace there.
   const tracing = first === wrapping ? ':' : 'set -x';
   const lines = [first, '', 'false | true', 'for i in 1 2; do', ': $i', 'done', tracing, 'false', 'echo $_', 'exit'];
-  // The trap hears how the start-up file runs the hook.
+  // Leaves out the start, where the user's trap also sees the hook being loaded.
   const say = async () => (await type('bash', ...lines)).replace(/^.*?\$ /s, '');
   const alone = await say();
   await adapterFor('bash').invoke('install');
@@ -241,7 +241,7 @@ test.each(['zsh', 'bash'] as const)('the helper of %s keeps no terminal open', a
 });
 
 test("a root shell in a user's home writes nothing that the pet could not read", async () => {
-  // Nobody else could be that shell.
+  // Only root can play this.
   if (process.getuid?.() !== 0) return;
   for (const kind of shellKinds) await adapterFor(kind).invoke('install');
   chownSync(outbox, 1000, 1000);
@@ -274,7 +274,7 @@ test.each(['zsh', 'bash'] as const)('%s waits for no helper, and takes a new one
     kind,
     'sleep 0.5; kill -9 $_vantrel_pal_helper; while kill -0 $_vantrel_pal_helper; do sleep 0.1; done',
     'kill -STOP $_vantrel_pal_helper',
-    // More than the pipe takes.
+    // More than fits into the pipe.
     ...Array(1300).fill(':'),
     'kill -CONT $_vantrel_pal_helper',
     'exit',
@@ -305,7 +305,7 @@ test('whoever has an earlier hook gets the new one with the next start of the pe
     return read(script);
   };
   expect(await after((script) => `${script}# earlier`)).toBe(current);
-  // That one is for the user to update.
+  // Another version is updated only when the user asks for it.
   expect(await after((script) => script.replace('VERSION=0.1.0', 'VERSION=0.0.9'))).toContain('0.0.9');
 });
 
@@ -335,13 +335,13 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   const connected = () => eventsOf().filter(({ type }) => type === 'runtime.connected');
   await vi.waitFor(() => expect(connected()).toHaveLength(2), 20_000);
 
-  // The user moves on to another shell, and takes the link away from there.
+  // The user changes to another shell and uninstalls the integration there.
   const id = read('.vantrel-pal/shell-integration-v1/installation-id');
   const zsh = adapterFor('zsh');
   expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', detectedProduct: 'Interactive zsh' });
   expect(read('.vantrel-pal/shell-integration-v1/installation-id')).toBe(id);
   expect(await zsh.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
-  // Where nothing is left, the file goes too.
+  // A file that becomes empty is removed.
   expect(stateOf()).toEqual([
     null,
     'echo "ran $((++ran))"\nalias a=b\n',
@@ -385,7 +385,7 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
     zsh.setResourcePath(join(home, 'templates'));
     await expect(zsh.invoke('install')).rejects.toThrow(refusal);
   }
-  // One id in 256 ends like the name of a command.
+  // One id in 256 ends with "fc", which is a forbidden command.
   write('templates/zsh.zsh.template', 'VANTREL_PAL_COMMAND_TEXT_IS_IGNORED __VANTREL_INSTALLATION_ID__ now');
   write('.vantrel-pal/shell-integration-v1/installation-id', `${'a'.repeat(30)}fc\n`);
   await zsh.invoke('install');
@@ -408,9 +408,9 @@ test('where zsh has its start-up files elsewhere, the hook goes there, and comes
   expect([own('.config/zsh/.zshrc'), existsSync(join(home, '.zshrc'))]).toEqual(['mine\n\n(block)', false]);
   await type('zsh', 'exit');
   await vi.waitFor(() => expect(eventsOf().length).toBeGreaterThan(1), 5000);
-  // Where it was before the user had that folder.
+  // A second block, from before the user moved the start-up files.
   write('.zshrc', read('.config/zsh/.zshrc'));
-  // The user has another shell by now.
+  // The user has changed the shell since.
   expect(await adapterFor('bash').invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
   expect([read('.config/zsh/.zshrc'), read('.zshrc')]).toEqual(['mine\n', 'mine\n']);
 

@@ -36,7 +36,7 @@ interface Shell {
   kind: ShellKind;
   path: string;
   version: string;
-  /** Where its start-up files lie. */
+  /** Folder of its start-up files. */
   folder: string;
 }
 
@@ -47,27 +47,27 @@ interface TerminalProduct {
 }
 
 export interface TerminalAdapterGiven {
-  /** Folder of the three hooks before they are filled. */
+  /** Folder with the hook templates for the three kinds of shell. */
   resource: string;
   homeDirectory: string;
   integrationDirectory?: string;
   outboxDirectory: string;
   platform: NodeJS.Platform;
-  /** Names the user's shell. */
+  /** `SHELL` in it is the user's shell. */
   environment: Environment;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
-  /** Tried before all others. */
+  /** Shell that is tried before all others. */
   shellPath?: string;
-  /** In place of the start-up files that the shell has. */
+  /** Used instead of the shell's own start-up files. */
   rcPath?: string;
   terminalAppPath?: string;
-  /** What opens a terminal. On macOS there always is something. */
+  /** Command that opens a terminal. Not needed on macOS. */
   openCommand?: string;
   openArguments?: readonly string[];
   disk?: Disk;
 }
 
-/** Links the user's shell. A marked block in its start-up file runs our hook, which each new shell takes up. */
+/** Links the user's shell: a marked block in its start-up file runs our hook in each new shell. */
 export class TerminalAdapter extends PackageAdapter {
   readonly runtimeId = 'terminal';
   readonly expectedExtensionVersion = '0.1.0';
@@ -89,7 +89,7 @@ export class TerminalAdapter extends PackageAdapter {
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
     const shell = await this.#resolveShell();
-    // With the first look of a pet or its plugin, and whenever something is done.
+    // Before the first probe of each build or plugin version, and before every action.
     if (action !== 'probe' || this.#orderedFor !== this.resource) this.#putInOrder(shell);
     if (action === 'probe') return this.#probe(shell);
     if (!shell) throw new AdapterError('No supported interactive shell was found', { code: 'SOFTWARE_NOT_FOUND' });
@@ -114,18 +114,18 @@ export class TerminalAdapter extends PackageAdapter {
       try {
         accessSync(path, constants.X_OK);
         const said = await tools.run(path, ['--version'], { timeLimitMs: 5000, outputLimitBytes: 32_768 });
-        // bash goes on about its licence.
+        // bash prints its licence after the version.
         const [version = ''] = said.trim().split('\n');
         const folder = kind === 'zsh' ? await this.#askForFolder(path) : this.#given.homeDirectory;
         return { kind, path, version: version.trim().slice(0, 80) || kind, folder };
       } catch {
-        // The next one may be better.
+        // Tries the next one.
       }
     }
     return undefined;
   }
 
-  /** Only zsh itself knows which folder its own first file has made that of all others. */
+  /** Asks zsh itself, since its first start-up file can move all others to another folder. */
   async #askForFolder(zsh: string): Promise<string> {
     const { homeDirectory, tools } = this.#given;
     try {
@@ -165,7 +165,7 @@ export class TerminalAdapter extends PackageAdapter {
       detectedVersion: version ?? shell.version,
       detectedProduct: name ?? `Interactive ${shell.kind}`,
       detectedBuild: `${shell.kind} ${shell.version}`.slice(0, 80),
-      // Nothing is written through a link, which mostly leads into a collection that the user keeps with care.
+      // We do not write through symbolic links, which mostly lead to dotfiles that the user manages elsewhere.
       compatible: !this.#startupPaths(shell).some((path) => this.#isLinked(path)),
       ...this.#look(shell),
     };
@@ -204,7 +204,7 @@ export class TerminalAdapter extends PackageAdapter {
     return fillShellTemplate(template, { ...this.#hook(kind), installationId, version: this.expectedExtensionVersion });
   }
 
-  /** Takes away what an interrupted write has left. Whoever has an earlier hook gets this one; open shells keep theirs. */
+  /** Removes leftovers of interrupted writes, and updates installed hooks of this version. Open shells keep theirs. */
   #putInOrder(shell: Shell | undefined): void {
     this.#orderedFor = this.resource;
     const startups = shell ? this.#startupPaths(shell) : [];
@@ -217,7 +217,7 @@ export class TerminalAdapter extends PackageAdapter {
         const script = this.#fillScript(kind, installationId);
         if (script !== before) this.#files.writeIntegrationFileAtomic(this.#scriptPath(kind), script);
       } catch {
-        // The earlier one does its work as before.
+        // The earlier hook goes on working.
       }
     }
   }
@@ -235,7 +235,7 @@ export class TerminalAdapter extends PackageAdapter {
 
   #usualStartupPaths(kind: ShellKind, folder: string): string[] {
     const { platform } = this.#given;
-    // Only on macOS do terminals start each shell as if somebody logged in.
+    // Only macOS terminals start login shells, which read .bash_profile. All others read .bashrc.
     const names = [startupFiles[kind], ...(kind === 'bash' && platform !== 'darwin' ? ['.bashrc'] : [])];
     return names.map((name) => join(folder, name));
   }
@@ -246,7 +246,7 @@ export class TerminalAdapter extends PackageAdapter {
     return parts.some((part) => statusOf(part)?.isSymbolicLink());
   }
 
-  /** One character for each byte: the file is the user's, and goes back as it came, whatever it is written in. */
+  /** Reads one character for each byte, so that the user's file is written back unchanged in any encoding. */
   #readStartup(path: string): string | null {
     return this.#files.readOptionalBoundedFile(path, startupLimit)?.toString('latin1') ?? null;
   }
@@ -260,7 +260,7 @@ export class TerminalAdapter extends PackageAdapter {
     this.#files.writeIntegrationFileAtomic(path, Buffer.from(text, 'latin1'), mode);
   }
 
-  /** bash reads only the first of three files, so a new first one has to lead on to the one that it read until now. */
+  /** bash reads only the first of three files, so a new .bash_profile has to run the file that was read until now. */
   #newStartup(path: string): string {
     if (basename(path) !== '.bash_profile') return '';
     const hidden = ['.bash_login', '.profile'].find((name) => this.#files.pathExists(join(dirname(path), name)));
@@ -286,7 +286,7 @@ export class TerminalAdapter extends PackageAdapter {
     });
   }
 
-  /** The user may have had another shell when it was installed, so all of them are looked at. */
+  /** Looks into the files of all shells, since the user may have had another one at the installation. */
   async #uninstall(shell: Shell): Promise<void> {
     const startups = this.#startupPaths(shell);
     const changes = startups.map((path) => this.#change(path, removeShellIntegrationBlock));
@@ -302,7 +302,7 @@ export class TerminalAdapter extends PackageAdapter {
         try {
           changes.push(this.#change(path, (text) => removeExactBlock(text, block)));
         } catch {
-          // Nothing that we have written.
+          // A file that cannot be read has nothing of ours.
         }
       }
     }
@@ -325,7 +325,7 @@ export class TerminalAdapter extends PackageAdapter {
     const before = this.#readStartup(path);
     const text = change(before ?? '');
     if (before === null || text === before) return undefined;
-    // The next line that anybody appends must not end up in the last one.
+    // Without a line break at the end, the next appended line would continue the last one.
     return { path, text: text.replace(/[^\n]$/, '$&\n') };
   }
 
@@ -343,7 +343,7 @@ export class TerminalAdapter extends PackageAdapter {
     const { platform, tools, openCommand, openArguments, homeDirectory: folder } = this.#given;
     if (openCommand) return tools.launch(openCommand, openArguments ?? [], { folder });
     const { path } = await this.#readTerminalProduct();
-    // Elsewhere the command of this name is for something else.
+    // On other systems `open` is a different command.
     if (platform !== 'darwin' || !path) throw new AdapterError('No terminal was found', { code: 'SOFTWARE_NOT_FOUND' });
     await tools.launch('/usr/bin/open', openArguments ?? ['-a', path], { folder });
   }

@@ -10,7 +10,7 @@ export async function findUninstalledApplicationPlugins(
       try {
         return (await adapter.invoke('probe'))?.integration === 'not_installed';
       } catch {
-        // Where the pet ran before, something may well be there.
+        // Where the pet ran before, an integration may be installed.
         return !hasPriorLaunch;
       }
     }),

@@ -12,7 +12,7 @@ beforeEach(() => {
   profile = join(home, 'extensions');
   mkdirSync(profile);
   write('vantrel.vsix', 'x'.repeat(600));
-  // What the real one says. It notes how often it was asked.
+  // Answers as the real tool does, and counts its calls.
   write(
     'code',
     `#!/bin/sh
@@ -64,7 +64,7 @@ test('the extension comes and goes through the tool, which is asked only after c
   await vscode.invoke('self-test');
   expect(asked()).toBe(before + 2);
 
-  // The user updates it, and VS Code breaks.
+  // The user updates the extension, then VS Code breaks.
   writeFileSync(join(profile, 'extensions.json'), 'vantrel.vantrel-pal@0.2.0-beta\n');
   expect(await vscode.invoke('probe')).toMatchObject({
     integration: 'installed',
@@ -88,7 +88,7 @@ test('it opens with the programs that its tool needs, and only from a place that
     environment: { PATH: '/own:/usr/bin:/usr/local/bin:/bin' },
   });
 
-  // Without its variable, Windows has no place for it, and the working folder is none.
+  // Without LOCALAPPDATA there is no place to search on Windows, and the working folder must not count as one.
   const folder = process.cwd();
   mkdirSync(join(home, 'Programs/Microsoft VS Code/bin'), { recursive: true });
   write('Programs/Microsoft VS Code/bin/code.cmd', '', 0o755);

@@ -8,14 +8,14 @@ import { AdapterError } from './adapterError.ts';
 import { PackageAdapter } from './packageAdapter.ts';
 
 const extensionId = 'vantrel.vantrel-pal';
-/** No package is that small. */
+/** A smaller package is incomplete. */
 const leastPackageBytes = 512;
 const limits = { timeLimitMs: 30_000, outputLimitBytes: 262_144 };
 
 export interface VscodeAdapterGiven {
-  /** The extension's package. */
+  /** Path of the extension's package. */
   resource: string;
-  /** VS Code takes the package from a copy in there. */
+  /** Folder for the copy of the package from which VS Code installs. */
   integrationDirectory: string;
   homeDirectory: string;
   platform: NodeJS.Platform;
@@ -68,7 +68,7 @@ export class VscodeAdapter extends PackageAdapter {
     return [command, ...usual].find((path) => path && isAbsolute(path) && isExecutable(path));
   }
 
-  /** It starts twice for one answer, so nobody asks it while nothing has changed. */
+  /** Asks the tool only when something has changed, since it has to be started twice for one answer. */
   async #probe(tool: string | undefined): Promise<ApplicationDiscovery> {
     if (!tool) return emptyApplicationDiscovery;
     const state = this.#stateOf(tool);
@@ -104,7 +104,7 @@ export class VscodeAdapter extends PackageAdapter {
     }
   }
 
-  /** Changes whenever the tool or one of its extensions does. None where that cannot be seen. */
+  /** Changes whenever the tool or its extensions change. Undefined when their files cannot be read. */
   #stateOf(tool: string): string | undefined {
     const { extensionsDirectory, environment, homeDirectory } = this.#given;
     const folder = extensionsDirectory ?? environment.VSCODE_EXTENSIONS ?? join(homeDirectory, '.vscode/extensions');
@@ -128,7 +128,7 @@ export class VscodeAdapter extends PackageAdapter {
     return found;
   }
 
-  /** VS Code may be kept from reading our own folder. */
+  /** Copies the package, since VS Code may not be allowed to read the pet's own folder. */
   #prepareVsix(): string {
     const copy = join(this.#given.integrationDirectory, basename(this.resource));
     writePrivateFile(copy, readFileSync(this.resource), { folder: 'close' });
@@ -148,7 +148,7 @@ export class VscodeAdapter extends PackageAdapter {
     ];
   }
 
-  /** The tool is a script that needs the usual programs, and a program of the desktop may know none of their folders. */
+  /** The tool is a script that needs the usual programs, and a desktop program can lack their folders on its PATH. */
   #commandEnvironment(): Environment {
     const { environment, platform } = this.#given;
     if (platform === 'win32') return environment;

@@ -37,29 +37,29 @@ const publishLimit = 128 * 1024;
 const stateLimit = 4096;
 
 interface WpsAdapterGiven {
-  /** The folder with the add-ins. */
+  /** Folder of the add-ins that come with this build. */
   resource: string;
   homeDirectory: string;
   /** The home that WPS has in its sandbox. */
   runtimeHomeDirectory?: string | undefined;
-  /** Takes the place of the search. */
+  /** Used instead of searching the usual places. */
   appPath?: string | undefined;
   platform: NodeJS.Platform;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
   disk?: Disk;
 }
 
-/** An installation that may be ours: the recorded one, or the one that this build makes. */
+/** An installation that counts as ours: the recorded one, or the one that this build makes. */
 type Claim = Pick<WpsOwnershipState, 'extensionVersion' | 'fileDigests'>;
 
 /**
- * Puts an add-in into each of the three programs of WPS, and enters them in its list, where those of others stand too.
- * What is missing of ours is put back or passed over; what was changed is nobody's to replace.
+ * Installs an add-in in each of the three programs of WPS, and lists them in `publish.xml` among those of others.
+ * Missing parts of ours are restored or ignored. Changed ones are refused, since they may belong to somebody else.
  */
 export class WpsAdapter extends PackageAdapter {
   readonly runtimeId = 'wps';
   readonly expectedExtensionVersion = wpsAddinVersion;
-  /** The add-ins can write nowhere else. */
+  /** In the sandbox of WPS, since add-ins can write nowhere else. */
   readonly eventOutboxDirectory: string;
   readonly #given: WpsAdapterGiven;
   readonly #jsAddonsDirectory: string;
@@ -140,7 +140,9 @@ export class WpsAdapter extends PackageAdapter {
     return ours.some((path) => this.#files.pathExists(path)) || countOwnedEntries(this.#readPublish() ?? none) > 0;
   }
 
-  /** Fails unless everything is as it was installed, and made for this WPS. Answers the version of the add-ins. */
+  /**
+   * Throws unless everything is as it was installed, and for this version of WPS. Returns the version of the add-ins.
+   */
   #assertWhole(product: WpsProduct | undefined): string {
     const record = parseWpsOwnershipState(this.#readState(this.#ownershipPath));
     const { extensionVersion } = record;
@@ -158,7 +160,7 @@ export class WpsAdapter extends PackageAdapter {
     return extensionVersion;
   }
 
-  /** Fails when something stands in one of our places that none of the claims explains. */
+  /** Throws if a folder or entry with a name of ours fits none of the claims. */
   #assertOurs(publish: WpsPublishManifest, claims: readonly Claim[], refusal?: string): void {
     const versions = claims.map(({ extensionVersion }) => extensionVersion);
     assertOwnedPublishEntries(publish, versions, refusal);
@@ -197,7 +199,7 @@ export class WpsAdapter extends PackageAdapter {
     const publishExistedBefore = record?.publishExistedBefore ?? publish !== null;
     const ownership = writeWpsOwnershipState({ ...made, publishExistedBefore });
     await this.#changeTogether(async () => {
-      // Whatever cuts this off, it is known from here on what is ours.
+      // Records first what is ours, so that an interrupted installation can be removed.
       if (!record) write(this.#ownershipPath, ownership);
       await this.#place(wpsAppTypes, source, () => {
         write(this.#publishPath, buildWpsPublishManifest(withOwnedEntries(publish ?? none, wpsAddinVersion)));
@@ -212,7 +214,9 @@ export class WpsAdapter extends PackageAdapter {
     }
   }
 
-  /** One program within the other: when anything fails, all of them have their old add-in again. */
+  /**
+   * Recursive, so that each exchange encloses the next: when anything fails, all programs get their old add-in back.
+   */
   async #place(
     [type, ...others]: readonly WpsAppType[],
     source: Readonly<Record<WpsAppType, WpsComponent>>,
@@ -230,7 +234,7 @@ export class WpsAdapter extends PackageAdapter {
     await swapFolder(folder, build, options);
   }
 
-  /** The record goes last: as long as it is there, what was cut off can be done again. */
+  /** Removes the record last, so that an interrupted removal can be repeated. */
   async #uninstall(): Promise<void> {
     if (!this.#hasTraces()) return;
     const record = parseWpsOwnershipState(this.#readState(this.#ownershipPath));
@@ -268,7 +272,7 @@ export class WpsAdapter extends PackageAdapter {
     return this.#files.changeTogether([this.#publishPath, this.#bridgePath, this.#ownershipPath], change);
   }
 
-  /** Clears up after an installation that was cut off. */
+  /** Cleans up after an interrupted installation. */
   #mend(claims: readonly Claim[]): void {
     for (const { extensionVersion } of claims) {
       for (const type of wpsAppTypes) {
@@ -278,7 +282,7 @@ export class WpsAdapter extends PackageAdapter {
     }
   }
 
-  /** Out of sight at once, so that nobody ever finds half an add-in. */
+  /** Renames a folder before its removal, so that WPS never finds half an add-in. */
   #setAside(folder: string): string {
     const to = join(dirname(folder), namesBeside(folder)('', crypto.randomUUID()).next);
     this.#disk.rename(folder, to);
@@ -298,7 +302,7 @@ export class WpsAdapter extends PackageAdapter {
     return [...new Set(folders)].filter((folder) => this.#files.pathExists(folder));
   }
 
-  /** None while the add-ins are not there, which is no reason to keep what was installed. */
+  /** Empty if the add-ins of this build cannot be read, since the installed ones can be removed all the same. */
   #claimOfThisBuild(): Claim[] {
     try {
       const fileDigests = digestsOf(readWpsAddinSource(this.#files, this.resource));

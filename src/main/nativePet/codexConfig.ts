@@ -5,7 +5,7 @@ import { writePrivateFile } from '../base/privateFile.ts';
 import { isMissing, readRealFile, statusOf } from '../base/realFile.ts';
 import { type NativePetSelections, selectionsIn, withSelections } from './selections.ts';
 
-/** The configuration file of Codex, of which we touch two lines. Codex writes it too, so nothing waits in between. */
+/** The configuration file of Codex, in which we change two lines. Codex writes it too, so all here is synchronous. */
 export class CodexConfig {
   readonly #path: string;
   readonly #disk: Disk;
@@ -15,7 +15,7 @@ export class CodexConfig {
     this.#disk = disk;
   }
 
-  /** Throws when the file is there and cannot be read. What makes no sense selects nothing. */
+  /** Throws when the file exists but cannot be read. An invalid one counts as selecting nothing. */
   shownSelections(): NativePetSelections {
     const bytes = this.#read();
     try {
@@ -25,14 +25,14 @@ export class CodexConfig {
     }
   }
 
-  /** Throws when these pets could not be selected, before anything has been touched. */
+  /** Throws if these pets could not be selected. Changes nothing. */
   selectionsBefore(wanted: NativePetSelections): NativePetSelections {
     const text = textOf(this.#read());
     withSelections(text, wanted);
     return selectionsIn(text);
   }
 
-  /** Answers what brings the old file back. */
+  /** Returns a function that restores the old file. */
   select(selections: NativePetSelections): () => void {
     const before = this.#read();
     this.#write(withSelections(textOf(before), selections));
@@ -47,7 +47,7 @@ export class CodexConfig {
     return bytes;
   }
 
-  /** A link stays one, and the rights of the file are those of its user from the first moment on. */
+  /** Writes through a symbolic link, and creates the new file with the mode of the old one. */
   #write(content: string | Buffer): void {
     const path = leadsTo(this.#path);
     const temporary = `${path}.vantrel.tmp`;
@@ -64,7 +64,7 @@ export class CodexConfig {
 
 const maxBytes = 16 * 1024 * 1024;
 
-/** Throws for another encoding, which would be damaged by writing it back. */
+/** Throws for text that is not UTF-8, since writing it back would damage it. */
 const textOf = (bytes: Buffer | undefined): string =>
   new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
 

@@ -164,7 +164,7 @@ test('killed while another pet moves in, there is always one whole restore point
   }
 });
 
-/** Works but for one step. */
+/** A disk on which one step fails. */
 function diskWithout(failing: number) {
   const taken = { steps: 0 };
   const steps = Object.entries(systemDisk).map(([name, take]: [string, (...given: never[]) => unknown]) => {

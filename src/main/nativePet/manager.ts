@@ -29,7 +29,7 @@ type NativePetInstallStage =
 
 export interface NativePetManagerGiven {
   userDataDirectory: string;
-  /** Of the user, with the folder of Codex in it. */
+  /** The user's home folder, in which Codex keeps its files. */
   homeDirectory: string;
   resourceRootDirectory: string;
   clock: Clock;
@@ -37,7 +37,7 @@ export interface NativePetManagerGiven {
   disk?: Disk;
 }
 
-/** Puts our characters where Codex and ChatGPT look for pets, and brings back what was there before. */
+/** Installs our characters as pets of Codex and ChatGPT, and can restore what was there before. */
 export class NativePetManager {
   readonly #clock: Clock;
   readonly #log: Log;
@@ -62,13 +62,13 @@ export class NativePetManager {
     this.#resourceRootDirectory = resourceRootDirectory;
   }
 
-  /** From now on the packages come from there. */
+  /** Tells where the packages lie from now on. */
   setResourceRootDirectory(path: string): void {
     if (!isAbsolute(path)) throw new Error('原生宠物资源根目录必须是绝对路径');
     this.#resourceRootDirectory = path;
   }
 
-  /** Of this pet, or of the one that is selected. Throws only when the configuration of Codex cannot be read. */
+  /** Describes this pet, or the selected one. Throws only when the configuration of Codex cannot be read. */
   overview(petId?: string): NativePetOverview {
     const packages = PetPackage.allIn(this.#resourceRootDirectory);
     for (const { manifest } of packages) this.#mendFolder(manifest.id);
@@ -97,7 +97,7 @@ export class NativePetManager {
       const before = this.#config.selectionsBefore(wanted);
 
       stage = 'create-backup';
-      // A second installation replaces nothing but the first, and must not take the place of what that has replaced.
+      // Installing the same pet again must not overwrite the backup of what was there before the first time.
       const isSelected = before.app === wanted.app && before.cli === wanted.cli;
       const isThere = isSelected && this.overview(petId).package.installState === 'current';
       if (!isThere) {
@@ -133,7 +133,7 @@ export class NativePetManager {
     }
   }
 
-  /** Brings back what the last installation of this pet has replaced. */
+  /** Restores what the last installation of this pet has replaced. */
   async restore(petId: string): Promise<NativePetActionResult> {
     try {
       const { backup } = this.#state.load();
@@ -160,7 +160,7 @@ export class NativePetManager {
     }
   }
 
-  /** The user has seen the pet there. */
+  /** Records that the user has seen the pet there. */
   confirm(givenId: string, surface: NativePetTarget): NativePetActionResult {
     const petId = canonicalNativePetId(givenId);
     try {
@@ -204,7 +204,7 @@ export class NativePetManager {
     return PetPackage.load(this.#resourceRootDirectory, canonicalNativePetId(petId)).manifest;
   }
 
-  /** A package of which every file is what the manifest promises. */
+  /** Loads a package and checks all of its files. `found` is called between the two. */
   #load(petId: string, found = () => {}) {
     const loaded = PetPackage.load(this.#resourceRootDirectory, petId);
     found();
@@ -235,7 +235,7 @@ export class NativePetManager {
     }
   }
 
-  /** Selects the pets and saves what we know, or does neither. */
+  /** Selects the pets and saves our state, or does neither. */
   #settle(wanted: NativePetSelections, { save, reach = () => {} }: Settling): void {
     reach('write-selections');
     const undo = this.#config.select(wanted);
@@ -250,7 +250,7 @@ export class NativePetManager {
     }
   }
 
-  /** Takes a folder away at once, if the rest succeeds. */
+  /** Removes a folder, but restores it if `settle` throws. */
   #remove(folder: string | undefined, settle: () => void): void {
     if (!folder) {
       settle();
@@ -271,12 +271,12 @@ export class NativePetManager {
     return join(this.#petsDirectory, petId);
   }
 
-  /** After a crash in the middle of a swap. */
+  /** Repairs what a crash in the middle of a swap has left. */
   #mendFolder(petId: string): void {
     this.#quietly(() => mendSwap(this.#folderOf(petId), { names: petSwapNames, disk: this.#disk }));
   }
 
-  /** What fails now is tried again the next time. */
+  /** Ignores errors of a step that is repeated the next time. */
   #quietly(step: () => void): void {
     try {
       step();

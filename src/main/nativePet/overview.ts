@@ -21,16 +21,16 @@ const legacyNativePetIds = new Map([['brindel-expressive', 'brindelkit']]);
 export const canonicalNativePetId = (petId: string): string => legacyNativePetIds.get(petId) ?? petId;
 
 const selectionPrefix = 'custom:';
-/** How Codex calls a pet from the folder of its pets. */
+/** Name of a pet in the configuration of Codex. */
 export const selectionOf = (petId: string): string => selectionPrefix + petId;
 
 interface Known {
   packages: readonly PetPackage[];
-  /** The pet that the overview is to be about. */
+  /** The pet to describe. Undefined for the selected one. */
   petId: string | undefined;
   state: NativePetState;
   selections: NativePetSelections;
-  /** Where Codex looks for a pet. */
+  /** Folder in which Codex looks for a pet. */
   folderOf(petId: string): string;
 }
 

@@ -5,13 +5,13 @@ import { statusOf } from '../base/realFile.ts';
 import type { SwapNames } from '../base/swapFolder.ts';
 import { NativePetError } from './petPackage.ts';
 
-/** Hidden, so that Codex takes none of them for a pet. */
+/** Hidden names, so that Codex does not take these folders for pets. */
 export const petSwapNames: SwapNames = (name, id) => ({
   next: `.${name}.vantrel-${id}.tmp`,
   previous: `.${name}.vantrel-${id}.old`,
 });
 
-/** Anything but plain files and folders is not ours to copy, replace or delete. Answers whether there is a folder. */
+/** Whether the folder exists. Throws if it contains anything but plain files and folders, which we must not touch. */
 export function assertSafeTarget(path: string): boolean {
   const status = statusOf(path);
   if (!status) return false;
@@ -22,7 +22,7 @@ export function assertSafeTarget(path: string): boolean {
   return true;
 }
 
-/** A folder that has been found safe. */
+/** Only for folders that `assertSafeTarget` has checked. */
 export function copyFolder(from: string, to: string, disk: Disk): void {
   disk.createFolder(to);
   for (const entry of readdirSync(from, { withFileTypes: true })) {

@@ -41,12 +41,12 @@ export type NativePetManifest = z.infer<typeof nativePetManifest>;
 
 export const sha256 = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 
-/** The folder of one pet as we deliver it. */
+/** The package of one pet: its manifest, the files for Codex and the picture for ChatGPT. */
 export class PetPackage {
   readonly folder: string;
   readonly manifest: NativePetManifest;
 
-  /** Throws `RESOURCE_MISSING` where there is none, and `RESOURCE_INVALID` for what is no package. */
+  /** Throws `RESOURCE_MISSING` without a readable manifest, and `RESOURCE_INVALID` for an invalid one. */
   constructor(folder: string) {
     this.folder = folder;
     let content: unknown;
@@ -60,7 +60,7 @@ export class PetPackage {
     this.manifest = data;
   }
 
-  /** All packages in a folder, in the order in which they are offered. */
+  /** All valid packages in a folder, in the order in which they are offered. */
   static allIn(root: string): PetPackage[] {
     let folders: string[];
     try {
@@ -87,7 +87,7 @@ export class PetPackage {
     return found;
   }
 
-  /** What moves into the pets of Codex, exactly as the manifest promises it. */
+  /** The files to install in Codex. Throws if one differs from its digest in the manifest. */
   localFiles(): { name: string; bytes: Buffer }[] {
     return this.manifest.local.files.map(({ name, sha256: digest }) => {
       const bytes = readOrNothing(join(this.folder, 'local', name));
@@ -96,14 +96,14 @@ export class PetPackage {
     });
   }
 
-  /** The picture that the user uploads, or nothing when it is not the promised one. */
+  /** The picture that the user uploads to ChatGPT. Undefined if it differs from the manifest. */
   webAsset(): Buffer | undefined {
     const { fileName, sha256: digest, sizeBytes } = this.manifest.web;
     const bytes = readOrNothing(join(this.folder, 'web', fileName));
     return bytes?.length === sizeBytes && sha256(bytes) === digest ? bytes : undefined;
   }
 
-  /** How the folder compares in which Codex looks for the pet. */
+  /** Compares an installed copy with this package. */
   stateOf(installed: string): NativePetInstallState {
     try {
       const folder = statusOf(installed);

@@ -9,7 +9,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { NativePetManager } from './manager.ts';
 
-/** What a terminal that can show pictures answers to the questions of a program. */
+/** Answers of a terminal that can show pictures to the queries of a program. */
 const terminalAnswers = [
   ['\x1b[6n', '\x1b[1;1R'],
   ['\x1b[c', '\x1b[?62;c'],
@@ -18,7 +18,7 @@ const terminalAnswers = [
   ['\x1b]11;?', '\x1b]11;rgb:0000/0000/0000\x1b\\'],
 ] as const;
 
-/** Such a terminal, and all that was written to it. */
+/** Plays such a terminal, and keeps all that was written to it. */
 function openTerminal(command: string, home: string): { program: ChildProcess; written(): string } {
   const options = 'stty rows 50 cols 160; exec "$0" --disable daemon_auto_start';
   const program = spawn('script', ['-qfec', `sh -c '${options}' '${command}'`, '/dev/null'], {
@@ -33,14 +33,14 @@ function openTerminal(command: string, home: string): { program: ChildProcess; w
   return { program, written: () => written };
 }
 
-/** With signs that can be seen in place of those that steer a terminal. */
+/** Makes control characters visible. */
 const readable = (text: string) => text.replaceAll('\x1b', '␛').replaceAll('\x07', '␛\\');
 
 /** The words on the screen, without gaps. */
 const wordsIn = (written: string) =>
   readable(Buffer.from(written, 'latin1').toString('utf8')).replace(/␛([_\]].*?␛\\|\[[0-9;?]*[a-zA-Z])|\s/gs, '');
 
-/** The first picture that was sent whole. */
+/** The first complete picture. */
 function pictureIn(written: string): Buffer | null {
   const parts = readable(written)
     .match(/␛_Ga=T.*?␛_Gm=0.*?␛\\/s)?.[0]

@@ -6,7 +6,7 @@ import { type PluginPackages, resolveNativePetResourceRoot } from './resourceRoo
 
 const shipped = join(import.meta.dirname, '../../../resources/native-pets');
 
-/** A plugin with our pets in it, as it lies on the disk. */
+/** An installed plugin that contains our pets. */
 function delivery() {
   const packageDirectory = temporaryFolder();
   const root = join(packageDirectory, 'payload/native-pets');

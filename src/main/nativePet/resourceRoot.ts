@@ -15,7 +15,7 @@ interface InstalledPluginSnapshot {
   current: { pluginId: string; manifest: object; packageDirectory: string; installId: string; version: string };
 }
 
-/** What is installed, and what this release knows of its plugins. */
+/** Access to the installed plugins, and to what this release expects of them. */
 export interface PluginPackages {
   readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
   requireDistributionEntry(pluginId: string): { targetManifest: object; targetManifestSecurityProfileSha256: string };
@@ -37,7 +37,10 @@ type NativePetResourceRootResolution = Readonly<
   | { source: 'missing'; rootDirectory: null }
 >;
 
-/** Where the pets come from. What a plugin delivers and what fails the check is never replaced by what we ship. */
+/**
+ * Finds the folder of the pet packages. Throws if those of an installed plugin are invalid, instead of using the
+ * bundled.
+ */
 export async function resolveNativePetResourceRoot(given: {
   bundledRootDirectory: string;
   allowBundledFallback: boolean;
@@ -86,7 +89,7 @@ function nativePetResourcesFromPlugin(
   });
 }
 
-/** All files of the package: two that we know, and the pets. */
+/** All files of the plugin: the pets, and two files that we generate to compare. */
 function verifyNativePetResourceTree(root: string, plugins: PluginPackages): readonly PluginPackageFile[] {
   const { targetManifest } = plugins.requireDistributionEntry(resourcePluginId);
   return Object.freeze([

@@ -7,7 +7,7 @@ import { CodedError } from '../base/codedError.ts';
 import { readRealFile, statusOf } from '../base/realFile.ts';
 import { localFileNames, sha256 } from './petPackage.ts';
 
-/** The pets as a plugin delivers them: nothing more, nothing less and nothing else than what is written here. */
+/** Checks the pets that a plugin delivers: exactly these files, exactly as their manifests say. */
 
 export const nativePetPayloadDirectory = 'payload/native-pets';
 const maxFileBytes = 8 * 1024 * 1024;
@@ -47,7 +47,7 @@ const strictManifest = z.strictObject({
   }),
 });
 
-/** Every file below the root, each of them what its manifest promises. Throws for anything else. */
+/** All files below the root. Throws unless they are exactly those that the manifests list. */
 export function verifyNativePetFiles(root: string): PluginPackageFile[] {
   if (!isAbsolute(root)) throw nativePetResourceError('INVALID_RESOURCE_ROOT', '原生宠物资源根目录必须是绝对路径');
   assertExactDirectoryEntries(root, nativePetIds);

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { parse } from 'smol-toml';
 import { asRecord } from '../../shared/json.ts';
 
-/** Which pets Codex shows, as its configuration file says. */
+/** Pets that are selected in the configuration file of Codex. */
 export interface NativePetSelections {
   app: string | null;
   cli: string | null;
@@ -27,8 +27,8 @@ export function selectionsIn(text: string): NativePetSelections {
 }
 
 /**
- * The file with other pets, and with everything else as its user wrote it. Throws where that cannot be had by changing a
- * line: a file that Codex cannot read keeps it from starting.
+ * The file with other pets selected, and all else unchanged. Throws when that cannot be done by changing single lines,
+ * since Codex does not start with a file that it cannot read.
  */
 export function withSelections(text: string, selections: NativePetSelections): string {
   const others = othersIn(text);
@@ -38,7 +38,7 @@ export function withSelections(text: string, selections: NativePetSelections): s
     try {
       if (isDeepStrictEqual(selectionsIn(next), selections) && isDeepStrictEqual(othersIn(next), others)) return next;
     } catch {
-      // A list that looks like a section: the other place may do.
+      // A line of a list can look like a section header. The other place may work.
     }
   }
   throw new Error('The pets cannot be selected without changing something else');
@@ -47,7 +47,7 @@ export function withSelections(text: string, selections: NativePetSelections): s
 const parseToml = (text: string): Record<string, unknown> =>
   parse(text.replace(/^\uFEFF/, ''), { integersAsBigInt: true });
 
-/** All that is none of our business. A section that holds nothing else is as good as none. */
+/** All settings but ours, to compare them. A section that contains only ours counts as missing. */
 function othersIn(text: string): Record<string, unknown> {
   const content = parseToml(text);
   for (const { section, key } of [appPetSelectionKey, cliPetSelectionKey]) {
@@ -59,7 +59,7 @@ function othersIn(text: string): Record<string, unknown> {
   return content;
 }
 
-/** Changes, adds or (for null) removes one line. A new one stands at the end of its section, or at its beginning. */
+/** Changes, adds or (for null) removes one line. `place` is where a new line goes in its section. */
 function upsertTomlKey(
   text: string,
   { section, key }: SelectionKey,

@@ -17,10 +17,10 @@ const backupRecord = z.object({
   appSelection: z.string().nullable(),
   cliSelection: z.string().nullable(),
   createdAt: z.string(),
-  /** Where the copy lies, when that is not called like the pet. */
+  /** Folder of the copy, if its name is not the pet's id. */
   folder: petPackageId.optional(),
 });
-/** What the last installation found. */
+/** What was there before the last installation. */
 export type NativePetBackupRecord = z.infer<typeof backupRecord>;
 
 const verificationRecord = z.object({ version: z.string(), confirmedAt: z.string() });
@@ -29,21 +29,21 @@ const verificationsOfPet = z.partialRecord(z.enum(nativePetTargets), verificatio
 const nativePetState = z.object({
   schemaVersion: z.literal(2),
   backup: backupRecord.nullable().catch(null),
-  /** What the user has seen, by pet. */
+  /** Where the user has seen each pet. */
   verifications: z.record(z.string(), verificationsOfPet.catch({})),
 });
 export type NativePetState = z.infer<typeof nativePetState>;
 
 const empty: NativePetState = { schemaVersion: 2, backup: null, verifications: {} };
 
-/** The first version knew a single pet. */
+/** Version 1 had a single pet. */
 function parseState(text: string): NativePetState {
   const stored = asRecord(JSON.parse(text));
   const verifications = stored?.schemaVersion === 1 && { [defaultNativePetId]: stored.verifications };
   return nativePetState.parse(verifications ? { ...stored, schemaVersion: 2, verifications } : stored);
 }
 
-/** What we know of the pets in other programs: what the user has seen there, and what was there before. */
+/** Stores where the user has seen our pets in other programs, and a backup of what was there before. */
 export class NativePetStateStore {
   readonly #file: StateFile<NativePetState>;
   readonly #backups: string;
@@ -80,7 +80,7 @@ export class NativePetStateStore {
     return join(this.#backups, folder);
   }
 
-  /** Remembers what is to be replaced. The old restore point lasts until the new one is complete. */
+  /** Makes a backup of what is to be replaced. The old backup stays until the new one is complete. */
   keep(target: string, record: NativePetBackupRecord): void {
     this.clearBackups();
     const { packageId } = record;
@@ -93,7 +93,7 @@ export class NativePetStateStore {
     this.clearBackups();
   }
 
-  /** Removes all copies but the one that can be put back. */
+  /** Removes all copies but the current backup. */
   clearBackups(): void {
     if (!this.#disk.exists(this.#backups)) return;
     const { backup } = this.load();

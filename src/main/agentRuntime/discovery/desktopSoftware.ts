@@ -14,10 +14,10 @@ export async function readAppBundleVersion(tools: Pick<OutsideTools, 'run'>, pli
 }
 
 interface DesktopSoftware {
-  /** Both have to be there. */
+  /** The application counts as installed when this and `program` exist. */
   presence: string;
   program: string;
-  /** What its integration is told to run. */
+  /** Its command line program. */
   command: string;
   plist: string | null;
 }

@@ -2,14 +2,14 @@ import type { OutsideTools } from '../../base/outsideTools.ts';
 
 const limits = { timeLimitMs: 3000, outputLimitBytes: 1_048_576 };
 
-/** What runs on this machine, without the tools that we run ourselves. One that cannot be asked answers nothing. */
+/** Command lines of all processes except the tools that we run ourselves. Empty when they cannot be listed. */
 export async function listProcessCommands(
   tools: Pick<OutsideTools, 'run' | 'groups'>,
   platform: NodeJS.Platform,
 ): Promise<string[]> {
   const own = new Set(tools.groups);
   const isOwn = (group: string | undefined) => {
-    // A tool may have started since.
+    // A tool may have started after the list was made.
     return own.has(Number(group)) || tools.groups.has(Number(group));
   };
   try {

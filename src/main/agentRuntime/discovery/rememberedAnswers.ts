@@ -1,10 +1,10 @@
 import { statSync } from 'node:fs';
 import type { Clock } from '../../../shared/clock.ts';
 
-/** The user may have changed something in a tool without changing the tool. */
+/** An answer expires, since the user can change a tool's plugins without changing its program. */
 const rememberedForMs = 10 * 60_000;
 
-/** What tools have answered. Starting one can cost seconds, so each is asked again only when there is a reason. */
+/** Cache for the answers of tools, since starting one can take seconds. */
 export class RememberedAnswers {
   readonly #clock: Pick<Clock, 'now'>;
   readonly #answers = new Map<string, { reason: string; until: number; answer: Promise<unknown> }>();
@@ -13,12 +13,12 @@ export class RememberedAnswers {
     this.#clock = clock;
   }
 
-  /** From now on the tools are asked anew to whose questions this is the beginning. */
+  /** Forgets the answers to all questions that begin with this text. */
   forget(beginning = ''): void {
     for (const question of this.#answers.keys()) if (question.startsWith(beginning)) this.#answers.delete(question);
   }
 
-  /** `file` is the tool itself: another version may answer something else. */
+  /** `file` is the tool's program: when it has changed, the tool is asked again. */
   get<Answer>(question: string, file: string, ask: () => Promise<Answer>): Promise<Answer> {
     const now = this.#clock.now();
     const reason = `${file} ${stampOf(file)}`;

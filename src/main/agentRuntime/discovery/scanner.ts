@@ -16,7 +16,7 @@ import { integrations } from '../integrations.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, isWorkBuddyProcess } from './processes.ts';
 import { type DiscoveryContext, deriveTargetStatus, type TargetFindings } from './targetStatus.ts';
 
-/** What can be asked of the machine. None of them fails. */
+/** What the scanner asks the machine. None of these rejects. */
 export interface DiscoveryProbes {
   codexApp(): Promise<SoftwareProbe>;
   runtimeCommand(name: 'codex' | 'dsh'): Promise<SoftwareProbe>;
@@ -65,7 +65,7 @@ export const pluginProbe = (
 ): PluginProbe => ({ integration, installedVersion: null, capabilityDigest: null, errorCode });
 export const brokenPluginProbe = pluginProbe('broken');
 
-/** What is known before the first look. */
+/** Stands for the result until the first scan is done. */
 export function initialDiscoverySnapshot(now: number): AgentRuntimeDiscovery {
   const at = new Date(now).toISOString();
   return {
@@ -95,7 +95,7 @@ const dshInstance: Readonly<Record<DshWebPort, AgentInstanceState>> = {
   available: 'stopped',
 };
 
-/** Looks which agents are there, what of ours is in them, and whether they run. */
+/** Finds out which agents are installed, whether our plugin is in them, and whether they run. */
 export class AgentRuntimeDiscoveryScanner {
   readonly #probe: DiscoveryProbes;
   readonly #expectedDshPluginPath: string | null;
@@ -105,7 +105,7 @@ export class AgentRuntimeDiscoveryScanner {
     this.#expectedDshPluginPath = expectedDshPluginPath;
   }
 
-  /** Fails only when the answers break the limits of the record. */
+  /** Throws only when the result does not fit its schema. */
   async scan(context: DiscoveryContext): Promise<AgentRuntimeDiscovery> {
     const probe = this.#probe;
     const [codexApp, codexCli, dsh, qwenWork, workBuddy, processes, dshWeb] = await Promise.all([

@@ -12,11 +12,11 @@ import { type AgentSourceId, runtimeForTarget } from '../../../shared/values.ts'
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import { integrations } from '../integrations.ts';
 
-/** What is known from the events. */
+/** What the agents' events have told. */
 export type DiscoveryContext = Pick<AgentRuntimeOverview, 'runtimes' | 'sessions' | 'instances'>;
 
 const minute = 60_000;
-/** For this long an instance that said nothing more still speaks for its agent. */
+/** An instance counts for so long after its last event. */
 const instanceWindowMs = 30 * minute;
 const healthyMs = 5 * minute;
 
@@ -43,7 +43,9 @@ interface Expected {
   capabilityDigest: string;
 }
 
-/** The instances that can still speak for their agent: those of an older build no more, once a current one has reported. */
+/**
+ * Connected instances with recent events. Those of another plugin version count only if no current one reported later.
+ */
 export function relevantInstances(
   instances: readonly AgentRuntimeInstanceRecord[],
   expected: Expected,

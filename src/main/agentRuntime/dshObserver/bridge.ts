@@ -24,12 +24,12 @@ import type { Reporter } from './reporter.ts';
 const bodyLimits = { heartbeat: 2048, page: 16_384 };
 const reportSpacingMs = 20_000;
 const ownAddresses: readonly unknown[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
-/** A page under any other name may be anybody's whose name leads here. */
+/** Any other domain may belong to a stranger who lets it resolve to this machine. */
 const ownNames = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i;
 
 export interface BridgeGiven extends ObserverDefinition {
   tokenPath: string;
-  /** Where the pictures lie. */
+  /** Folder of the pet pictures. */
   assets: URL;
   phases: PhaseDirector;
   pages: Pages;
@@ -37,7 +37,7 @@ export interface BridgeGiven extends ObserverDefinition {
   now: () => number;
 }
 
-/** The one address at which the desktop pet and the pages speak with us. */
+/** Answers the requests of the desktop pet and of the pages, which share one address. */
 export class Bridge {
   readonly #given: BridgeGiven;
   readonly #uiCapability = randomUUID();
@@ -170,7 +170,7 @@ function isSameSecret(given: string, expected: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** None for what is no JSON object, too long, or breaks off. */
+/** Undefined for a body that is too long, incomplete or not JSON. */
 function readJsonBody(request: IncomingMessage, limit: number): Promise<Record<string, unknown> | undefined> {
   return new Promise((resolve) => {
     const pieces: Buffer[] = [];
@@ -199,7 +199,7 @@ function send(response: ServerResponse, status: number, headers: Record<string, 
   response.end();
 }
 
-/** What is still on its way is not waited for. */
+/** Closes the connection, to not wait for the rest of the body. */
 const refuseBody = (response: ServerResponse) => send(response, 400, { connection: 'close' });
 
 function sendJson(response: ServerResponse, status: number, body: object, isHead = false): void {

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AgentRuntimeEventIntegration } from '../../../shared/agentRuntime.ts';
 import type { DshWebPetId } from '../../../shared/dshBridge.ts';
 
-/** All that differs between two observers. It stands at the head of each. */
+/** What differs between installations of the observer. Its file begins with it. */
 export interface ObserverDefinition {
   pet: { id: DshWebPetId; displayName: string; version: string };
   integration: AgentRuntimeEventIntegration;
@@ -10,7 +10,7 @@ export interface ObserverDefinition {
 
 type Dispose = () => void;
 
-/** What DeepSeek Harness offers to a plugin, as far as it is used. Another version may lack any of it. */
+/** The part of DeepSeek Harness's plugin interface that we use. Other versions may lack any of it. */
 export interface HostContext {
   effect(setup: () => Dispose, label: string): unknown;
   on(name: 'session/event', listener: (session: unknown, event: unknown) => void): unknown;
@@ -33,7 +33,7 @@ export interface ProjectionRegistry {
   snapshot(session: unknown): { values?: Record<string, unknown> } | undefined;
 }
 
-/** An error that reaches DeepSeek Harness ends it, a rejected promise too. */
+/** Ignores errors and rejections, since any that reaches DeepSeek Harness ends it. */
 export function quietly(action: () => unknown): void {
   const run = async () => void (await action());
   run().catch(() => {});

@@ -1,7 +1,7 @@
 /**
- * Runs inside DeepSeek Harness. It tells the pet on the desktop what the sessions do, never what about, and speaks with
- * the small pet in the page. Whatever goes wrong in here, DeepSeek Harness must not notice. It is bundled into one file,
- * which begins with what it is to know of its pet.
+ * Plugin that runs inside DeepSeek Harness. It tells the desktop pet what the sessions do, never what about, and serves
+ * the small pet in the page. An error in here must never reach DeepSeek Harness. It is bundled into one file, which
+ * begins with its `observerDefinition`.
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -98,7 +98,7 @@ function observe(context: HostContext): void {
         try {
           projected = projections?.snapshot(session)?.values?.[projectionKey];
         } catch {
-          // The event itself will do.
+          // The event itself is enough.
         }
         return reporter.tellEvent(session, event, projected);
       });

@@ -80,7 +80,7 @@ interface Call {
   headers?: Record<string, string>;
   body?: unknown;
 }
-/** As any program on this machine may do it: no browser keeps the headers in order. */
+/** A request as any program of this machine can send it: unlike a browser, it can set any header. */
 function call({ method = 'POST', path = bridgeEndpoint, headers = {}, body }: Call = {}) {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const request = httpRequest({ host: '127.0.0.1', port, path, method, headers, agent: false }, (response) => {
@@ -230,7 +230,7 @@ test('only our own pages and the pet itself are listened to', async () => {
   for (const odd of [{ petId: 'brindelkit' }, { tabId: 'x' }, { interactionAt: -1 }, { petVisible: 1 }]) {
     expect((await say(odd)).status).toBe(400);
   }
-  // A page of somebody whose name leads to this machine.
+  // Pages under domains that resolve to this machine.
   const names = ['evil.example', `localhost:${port}`, '[::1]:80', '127.0.0.1.evil.example'];
   const learned = await Promise.all(names.map(async (name) => (await look({ host: name })).uiCapability !== null));
   expect(learned).toEqual([false, true, true, false]);

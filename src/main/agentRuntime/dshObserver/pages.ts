@@ -33,7 +33,7 @@ const isTabId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za
 const readSessionId = (id: unknown): string | null =>
   typeof id === 'string' && /^[A-Za-z0-9._:-]{1,200}$/.test(id) ? opaqueSessionId(id) : null;
 
-/** The pages that show the small pet, and what their user wants of the one on the desktop. */
+/** The open pages with the small pet, and the actions that their user requests of the desktop pet. */
 export class Pages {
   readonly #phases: PhaseDirector;
   readonly #now: () => number;
@@ -61,7 +61,7 @@ export class Pages {
     return first;
   }
 
-  /** Whether a page of this pet has said properly that it is there. */
+  /** Takes a page's report that it is open. False for an invalid one. */
   takePresence(presence: Record<string, unknown>, petId: string): boolean {
     const { tabId, interactionAt, visibility, petVisible } = presence;
     const isProper =
@@ -90,7 +90,7 @@ export class Pages {
     return true;
   }
 
-  /** None for a request that is none. */
+  /** Undefined for an invalid request. */
   takeAction(request: Record<string, unknown>): DshUiActionResult | undefined {
     const { schemaVersion, action, tabId, interactionAt } = request;
     if (schemaVersion !== 1 || !isPetAction(action)) return undefined;
@@ -132,7 +132,7 @@ export class Pages {
       const id = readSessionId(sessionId);
       if (id === null || ![running, pending, completed].every((flag) => typeof flag === 'boolean')) continue;
       const phase: NativePetPhase = pending ? 'needs_input' : running ? 'working' : completed ? 'completed' : 'idle';
-      // A page that does not know when says 0.
+      // Pages send 0 for an unknown time.
       this.#phases.hydrate(id, phase, isCount(updatedAt) && updatedAt > 0 ? Math.min(updatedAt, now) : now);
     }
   }

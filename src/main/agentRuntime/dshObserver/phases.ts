@@ -9,10 +9,10 @@ import {
 import { deriveOpaqueId } from '../opaqueIds.ts';
 
 const sessionLifeMs = 30 * 60_000;
-/** A session that works for so long without a word is not working. */
+/** A working session without events for so long counts as idle. */
 const staleWorkMs = 15 * 60_000;
 const transitionLifeMs = 60_000;
-/** Work that changes faster than this is shown as one change. */
+/** Phases of work that follow each other faster than this are shown as one. */
 const mergeMs = 600;
 export const transitionLimit = 8;
 
@@ -20,7 +20,7 @@ const passing: readonly NativePetPhase[] = ['working', 'tooling', 'recovering'];
 
 interface Session {
   phase: NativePetPhase;
-  /** -1: only a page has told of it. */
+  /** -1 while only a page has reported the session. */
   sequence: number;
   at: number;
 }
@@ -32,7 +32,7 @@ interface Transition extends Omit<NativePetTransition, 'occurredAt'> {
 
 const iso = (at: number) => new Date(at).toISOString();
 
-/** What each session does, for the pet in the page. */
+/** Tracks the phase of each session for the small pet in the page. */
 export class PhaseDirector {
   readonly #sessions = new Map<string, Session>();
   /** The page shows them one after the other, oldest first. */
@@ -52,12 +52,12 @@ export class PhaseDirector {
     this.#transitions = this.#transitions.slice(-transitionLimit);
   }
 
-  /** What a page knows counts as long as the session has not spoken itself. */
+  /** Takes a page's report of a session, which counts until DeepSeek Harness sends an event of it. */
   hydrate(id: string, phase: NativePetPhase, at: number): void {
     if ((this.#sessions.get(id)?.sequence ?? -1) === -1) this.#set(id, { phase, sequence: -1, at });
   }
 
-  /** A page has shown them. */
+  /** Drops transitions that a page has shown. */
   acknowledge(transitionIds: readonly string[]): void {
     this.#transitions = this.#transitions.filter(({ id }) => !transitionIds.includes(id));
   }
@@ -97,7 +97,7 @@ export class PhaseDirector {
     this.#sessions.set(id, session);
   }
 
-  /** Of two that are equally old, the one that spoke last is the younger. */
+  /** Oldest first. Of two with the same time, the one that was updated last is the younger. */
   #byAge(): [string, Session][] {
     return [...this.#sessions].sort(([, a], [, b]) => a.at - b.at);
   }

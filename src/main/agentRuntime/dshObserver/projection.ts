@@ -3,7 +3,7 @@ import { isCount, isNativePetPhase, type NativePetPhase } from '../../../shared/
 import { asRecord } from '../../../shared/json.ts';
 import type { AgentRuntimeEventType } from '../events.ts';
 
-/** What an event of a session means. Those with a type are told to the desktop; the small pet sees them all. */
+/** What an event of a session means: `phase` for the small pet, and `told`, if anything, for the desktop. */
 interface Meaning {
   phase: NativePetPhase;
   told?: { type: AgentRuntimeEventType; activity: AgentActivity };
@@ -56,7 +56,7 @@ export function isProjectedPhase(value: unknown): value is ProjectedPhase {
   return isNativePetPhase(phase) && (sequence === -1 || isCount(sequence)) && isCount(updatedAtMillis);
 }
 
-/** It keeps states on the disk: an odd one that comes back must not fail its own work. */
+/** DeepSeek Harness keeps these states on disk. An invalid one must not make its own work fail. */
 const sound = (state: unknown) => (isProjectedPhase(state) ? state : nothingYet);
 
 export const nativePetProjection = (now: () => number) => ({
@@ -69,7 +69,7 @@ export const nativePetProjection = (now: () => number) => ({
     },
   },
   init: () => nothingYet,
-  /** The same state, not an equal one, says that nothing has changed. */
+  /** Returns the same object, not an equal one, when nothing has changed. */
   apply(state: unknown, event: unknown): unknown {
     const { seq, time, ...rest } = asRecord(event) ?? {};
     const phase = meaningOf(rest)?.phase;

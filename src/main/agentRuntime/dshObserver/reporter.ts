@@ -19,7 +19,7 @@ export interface ReporterGiven {
   now: () => number;
 }
 
-/** Tells the desktop what the sessions do: kinds of events, times and ids that say nothing. */
+/** Writes events for the desktop pet. They contain types, times and hashed ids, no content. */
 export class Reporter {
   readonly installationId = deriveOpaqueId('dsh-installation', dshPluginName);
   readonly instanceId = deriveOpaqueId('dsh-instance', String(process.pid), randomUUID());
@@ -35,7 +35,7 @@ export class Reporter {
     return this.#activity;
   }
 
-  /** All but the writing happens at once, so that events count in their order. */
+  /** Only the writing is asynchronous, so that events count in their order. */
   async tellEvent(session: unknown, given: unknown, projected: unknown): Promise<void> {
     const event = asRecord(given) ?? {};
     const meaning = meaningOf(event);
@@ -62,7 +62,7 @@ export class Reporter {
     await this.#write({ sessionId, turnId, sequence, type, semanticKey });
   }
 
-  /** DeepSeek Harness runs. Each start of it is news, so its instance counts. */
+  /** The key contains the instance, so that each start of DeepSeek Harness counts as a new event. */
   async tellRuntime(type: AgentRuntimeEventType): Promise<void> {
     const sessionId = opaqueSessionId('runtime');
     const sequence = this.#nextSequence(sessionId, undefined);
@@ -106,7 +106,7 @@ export class Reporter {
     };
     await mkdir(outbox, { recursive: true, mode: 0o700 });
     await chmod(outbox, 0o700);
-    // Windows takes no colon in a name.
+    // Windows allows no colon in a file name.
     const name = process.platform === 'win32' ? eventId.replaceAll(':', '_') : eventId;
     const path = join(outbox, `${name}.json`);
     try {

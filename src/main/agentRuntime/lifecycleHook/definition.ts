@@ -1,11 +1,11 @@
 import type { AgentProvider, AgentRuntimeEventIntegration, AgentSurface } from '../../../shared/agentRuntime.ts';
 import type { AgentRuntimeId } from '../../../shared/values.ts';
 
-/** All that differs between the hook programs of the agents. It stands at the head of each. */
+/** What differs between the hook programs of the agents. Each file begins with it. */
 export interface HookDefinition {
   runtime: AgentRuntimeId;
   provider: AgentProvider;
-  /** None for Codex, which runs in several places: the program finds out in which. */
+  /** Null for Codex, which has several: the hook program finds out in which it runs. */
   surface: AgentSurface | null;
   integration: AgentRuntimeEventIntegration;
 }

@@ -31,7 +31,7 @@ const stateRoot = env.VANTREL_AGENT_RUNTIME_STATE_ROOT || join(home, `${runtime}
 const sleep = (milliseconds: number) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
 const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
-/** The whole input is taken, since the agent waits for that, and its beginning is kept. */
+/** Reads the whole input, since the agent waits for that, but keeps only its beginning. */
 function readInput(): string {
   const kept: Buffer[] = [];
   let bytes = 0;
@@ -74,7 +74,7 @@ function readOrNothing(path: string): string {
   }
 }
 
-/** The agent may start several of us at once. */
+/** Holds a lock meanwhile, since the agent may start several hook programs at once. */
 function locked<Result>(name: string, action: () => Result): Result {
   const lock = join(stateRoot, `${name}.lock`);
   for (let attempt = 1; ; attempt++) {
@@ -106,7 +106,9 @@ const readInstallationId = () =>
     return made;
   });
 
-/** Codex runs in a terminal, which says so when the pet has opened it, or inside its application. */
+/**
+ * Codex runs in a terminal or in its application. A terminal opened by the pet sets a variable, else this is a guess.
+ */
 function findSurface(): { surface: AgentSurface; surfaceConfidence: SurfaceConfidence } {
   if (agentHook.surface) return { surface: agentHook.surface, surfaceConfidence: 'verified' };
   const told = env.VANTREL_CODEX_SURFACE;
@@ -150,7 +152,7 @@ function handle(input: Record<string, unknown>): void {
     const turn = type.startsWith('turn.') ? turnId : null;
     const where = findSurface();
     const installationId = readInstallationId();
-    // Each place in which an agent runs is an instance of its own.
+    // Codex in a terminal and Codex in its application are two instances.
     const place = agentHook.surface ? [] : [where.surface];
     const eventId = [runtime, sessionId, sequence, randomUUID()].join(':');
     const event = {
@@ -170,7 +172,7 @@ function handle(input: Record<string, unknown>): void {
       occurredAt,
       type,
     };
-    // Windows takes no colon in a name.
+    // Windows allows no colon in a file name.
     const name = process.platform === 'win32' ? eventId.replaceAll(':', '_') : eventId;
     write(join(outbox, `${name}.json`), JSON.stringify(event));
   });
@@ -180,5 +182,5 @@ function handle(input: Record<string, unknown>): void {
 try {
   handle(asRecord(parseJson(readInput())) ?? {});
 } catch {
-  // The agent has nothing to do with it.
+  // The agent must not notice errors of ours.
 }

@@ -30,7 +30,7 @@ beforeEach(() => {
 
 const outbox = () => join(home, '.vantrel-pal/agent-runtime-outbox');
 
-/** Runs the program as an agent does. Answers what the agent would notice of it. */
+/** Runs the program as an agent does. Resolves to its exit code and output: all that the agent notices. */
 function call(input: unknown, environment: Record<string, string> = {}): Promise<string> {
   return new Promise((resolve) => {
     const env = { HOME: home, ...environment };
@@ -104,7 +104,7 @@ test('the agent notices nothing, whatever goes wrong', async () => {
   for (const input of ['', '{"half', '5', 'null', { hook_event_name: 'Stop' }, long])
     expect(await call(input)).toBe('0');
   expect(events()).toEqual([]);
-  // A disk that takes nothing more.
+  // Folders that cannot be written.
   expect(await call(start, { VANTREL_AGENT_RUNTIME_OUTBOX: '/dev/full/outbox' })).toBe('0');
   expect(await call(start, { VANTREL_AGENT_RUNTIME_STATE_ROOT: '/dev/full' })).toBe('0');
   mkdirSync(join(home, '.vantrel-pal/codex-hook-state'), { recursive: true });

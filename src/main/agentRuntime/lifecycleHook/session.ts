@@ -3,7 +3,7 @@ import { asRecord } from '../../../shared/json.ts';
 import type { AgentRuntimeEventType } from '../events.ts';
 import { isOpaqueId } from '../opaqueIds.ts';
 
-/** What the program remembers of a session from one call to the next. */
+/** What the hook program remembers of a session from one run to the next. */
 export interface HookSessionState {
   sequence: number;
   activity: AgentActivity;
@@ -18,7 +18,7 @@ const diagnosticEvents = ['Elicitation', 'ElicitationResult'];
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-/** The stored state; what is odd in it begins anew. */
+/** Fields that are missing or invalid get their initial values. */
 export function readSessionState(stored: unknown): HookSessionState {
   const { sequence, activity, turnId, ...rest } = asRecord(stored) ?? {};
   const isUsable = isCount(sequence);
@@ -37,11 +37,11 @@ export const isDiagnostic = (hook: string): boolean => diagnosticEvents.includes
 
 interface Step {
   type: AgentRuntimeEventType;
-  /** None: as before. */
+  /** Undefined when it stays the same. */
   activity?: AgentActivity;
 }
 
-/** What a call of the agent means for a session. Most calls mean nothing new. */
+/** What a hook event of the agent changes in a session. Undefined when it changes nothing. */
 export function nextStep(hook: string, notification: unknown, activity: AgentActivity): Step | undefined {
   const unless = (already: AgentActivity, type: AgentRuntimeEventType): Step | undefined =>
     activity === already ? undefined : { type, activity: already };

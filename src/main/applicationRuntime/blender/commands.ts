@@ -7,7 +7,7 @@ export const blenderRepositoryId = 'vantrel_pal';
 
 const limits = { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 };
 
-/** What Blender does with extensions when it is asked on its command line. */
+/** The extension commands of Blender's command line. */
 export class BlenderCommands {
   readonly #executable: string;
   readonly #environment: Environment | undefined;
@@ -31,7 +31,7 @@ export class BlenderCommands {
     return new RegExp(`^${blenderRepositoryId}:`, 'm').test(await this.#run('repo-list'));
   }
 
-  /** Ends well also when it has installed nothing. */
+  /** Resolves even if Blender has installed nothing. */
   async install(archive: string): Promise<void> {
     await this.#run('install-file', '-r', blenderRepositoryId, '-e', archive);
   }

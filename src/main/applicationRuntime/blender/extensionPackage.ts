@@ -12,7 +12,7 @@ const blenderExtensionFiles = ['LICENSE.txt', '__init__.py', 'blender_manifest.t
 
 const archiveLimit = 524_288;
 const fileLimit = 262_144;
-/** What Python leaves beside an extension that has run. */
+/** Folder that Python creates beside an extension that has run. */
 const cacheName = '__pycache__';
 const cacheFile = /^__init__\.[\w-]{1,40}(\.opt-[12])?\.pyc$/;
 const cacheLimit = 8;
@@ -39,7 +39,7 @@ export async function readBlenderExtensionArchive(path: string): Promise<Blender
       throw new AdapterError('Blender extension archive entry is invalid');
     }
     try {
-      // This fails as soon as there is more than the entry has promised.
+      // Rejects if the entry is larger than it declares.
       files[entry.fileName] = await buffer(await zip.openReadStreamPromise(entry));
     } catch (cause) {
       throw new AdapterError('Blender extension archive entry could not be read', { cause });
@@ -94,7 +94,7 @@ export function assertSameBlenderExtension(one: BlenderExtension, other: Blender
   }
 }
 
-/** An archive from which Blender can install it again. */
+/** Makes an archive from which Blender can install the extension again. */
 export function packBlenderExtension({ files }: BlenderExtension): Promise<Buffer> {
   const zip = new ZipFile();
   const options = { mtime: new Date('2026-01-01T00:00:00Z'), mode: 0o100600 };

@@ -10,7 +10,7 @@ import { browserIntegrationVersion } from './identity.ts';
 
 const siteSlots = [1, 2, 3, 4, 5, 6, 7, 8].map((slot) => `site-slot-${slot}.js`);
 
-/** All that the extension consists of. */
+/** All files of the extension. */
 export const browserExtensionFiles: readonly string[] = [
   'manifest.json',
   'options.css',
@@ -36,7 +36,9 @@ const ManifestSchema = z.object({
   permissions: browserPermissions,
 });
 
-/** What would tell the extension more than it has to know, and where it must not stand. */
+/**
+ * Texts that must not occur in the manifest, the service worker and the site scripts: they give access to private data.
+ */
 const forbiddenPermissions = ['"tabs"', '"history"', '"webNavigation"', '"<all_urls>"'];
 const forbiddenMetadata = [
   'downloads.search',
@@ -58,7 +60,7 @@ function refuse(text: string, words: readonly string[], complaint: string): void
   if (found) throw new AdapterError(`${complaint}${found}`);
 }
 
-/** Answers the version of the extension in a folder. Fails for one that is incomplete or could learn too much. */
+/** Returns the version of the extension in a folder. Throws if it is incomplete or could read private data. */
 export function assertBrowserExtensionPackage(folder: string, files: IntegrationFiles): string {
   if (!statusOf(folder)?.isDirectory()) throw new AdapterError('Browser extension package must be a real directory');
   if (!sameMembers(readdirSync(folder), browserExtensionFiles)) {
@@ -78,7 +80,7 @@ export function assertBrowserExtensionPackage(folder: string, files: Integration
   return data.version;
 }
 
-/** Makes a folder with the same extension, and nothing besides. */
+/** Copies the files of the extension, and no others, into a new folder. */
 export function copyBrowserExtension(from: string, to: string, files: IntegrationFiles, disk: Disk): void {
   disk.createFolder(to);
   for (const name of browserExtensionFiles) {

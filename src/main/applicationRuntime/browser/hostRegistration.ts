@@ -13,7 +13,7 @@ const NativeHostManifestSchema = z.object({
   type: z.literal('stdio'),
   allowed_origins: z.array(z.string()),
 });
-/** How a browser learns which program an extension may start. */
+/** File that tells a browser which program an extension may start. */
 export type NativeMessagingHostManifest = z.output<typeof NativeHostManifestSchema>;
 
 export function readNativeHostManifest(text: string): NativeMessagingHostManifest {
@@ -40,15 +40,17 @@ export const isOurManifest = ({ name, allowed_origins }: NativeMessagingHostMani
   allowed_origins[0] === pinnedBrowserExtensionOrigin;
 
 export interface NativeHostProgram {
-  /** What the browsers start to talk with us. */
+  /** Program that browsers start for our extension. */
   nativeHostExecutablePath: string;
-  /** For an executable that runs the pet from this folder: the browsers start a script of ours, which starts both. */
+  /**
+   * Folder that the executable needs as argument, when the pet runs from sources. Browsers then start a script of ours.
+   */
   nativeHostAppPath?: string;
-  /** What that script sets before. */
+  /** Environment variables that the script sets. */
   nativeHostEnvironment?: Readonly<Record<string, string>>;
 }
 
-/** The script, or none where the browsers start the executable itself. Fails for a program that cannot be started. */
+/** Text of the script, or null when browsers start the executable itself. Throws if that cannot be started. */
 export function nativeHostLauncher(program: NativeHostProgram): string | null {
   const { nativeHostExecutablePath, nativeHostAppPath, nativeHostEnvironment = {} } = program;
   if (!isAbsolute(nativeHostExecutablePath)) throw new AdapterError('Browser native host executable is unavailable');

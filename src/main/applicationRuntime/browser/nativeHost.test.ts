@@ -32,7 +32,7 @@ const message = (sequence: number, type: ApplicationEventType, changes: object =
   ...changes,
 });
 
-/** `length`: what the frame claims, and how long it is, with blanks at its end. */
+/** The content is filled up with blanks to `length`. */
 function frame(content: unknown, length?: number): Buffer {
   const text = Buffer.from(JSON.stringify(content).padEnd(length ?? 0));
   const prefix = Buffer.alloc(4);
@@ -154,7 +154,7 @@ test('a browser gets an exit code and no word, and an extension that is not ours
   mkdirSync(join(home, '.vantrel-pal'));
   renameSync(integrationDirectory, browserIntegrationFolder(home));
   expect(await launch(connected)).toEqual({ code: 1, output: '' });
-  // An installed pet keeps to the user's home, whatever the environment says.
+  // An installed pet ignores the variables and uses the user's home folder.
   vi.stubEnv('HOME', home);
   vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,Object.assign(process.versions,{electron:'1'})`);
   expect(await launch(connected)).toEqual({ code: 0, output: '' });

@@ -51,7 +51,7 @@ export interface BrowserNativeHostOptions {
   input?: AsyncIterable<Uint8Array>;
 }
 
-/** Writes down what the extension tells, until the browser ends the connection. */
+/** Writes an event for each message of the extension, until the browser closes the connection. */
 export async function runBrowserNativeHost(options: BrowserNativeHostOptions = {}): Promise<void> {
   const { argv = process.argv, now = Date.now, input = process.stdin } = options;
   const { integrationDirectory = browserIntegrationFolder(homedir()) } = options;
@@ -63,7 +63,7 @@ export async function runBrowserNativeHost(options: BrowserNativeHostOptions = {
   await session.disconnect();
 }
 
-/** Each has its length in front. A wrong one is noticed before anything is waited for. */
+/** Each message begins with its length, which is checked before the rest is awaited. */
 async function* framesOf(input: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   let rest = Buffer.alloc(0);
   for await (const chunk of input) {
@@ -84,7 +84,7 @@ class BrowserNativeHostSession {
   readonly #outbox: string;
   readonly #now: () => number;
   #lastSequence = 0;
-  /** What the extension called itself when it connected. */
+  /** Ids that the extension has sent with "runtime.connected". */
   #connection: Pick<EventMessage, 'instanceId' | 'sessionId'> | undefined;
 
   private constructor(installationId: string, outbox: string, now: () => number) {
@@ -113,7 +113,7 @@ class BrowserNativeHostSession {
     await this.#write(message);
   }
 
-  /** Without a connection there is nothing to end. */
+  /** Does nothing if the extension never connected. */
   async disconnect(): Promise<void> {
     if (!this.#connection) return;
     await this.#write({

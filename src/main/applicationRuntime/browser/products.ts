@@ -11,13 +11,13 @@ const bundles = {
 export interface BrowserProduct {
   id: 'chrome' | 'edge';
   name: string;
-  /** What people call it. */
+  /** Short name for the settings. */
   label: string;
   appPath: string;
   version: string;
-  /** Our extension wakes up twice a minute, which older ones do not allow. */
+  /** Older versions do not let our extension wake up twice a minute. */
   compatible: boolean;
-  /** Where the browser looks for programs that extensions may talk with. */
+  /** Folder in which the browser looks for the manifests of native hosts. */
   nativeManifestDirectory: string;
 }
 
@@ -25,7 +25,7 @@ export interface BrowserProduct {
 export const browserPlaces = (home: string): string[] =>
   Object.keys(bundles).flatMap((bundle) => [join('/Applications', bundle), join(home, 'Applications', bundle)]);
 
-/** None for what is missing, damaged or no browser that we know. */
+/** Null for a bundle that is missing, damaged or not a browser that we know. */
 export function findBrowserProduct(appPath: string, home: string): BrowserProduct | null {
   const bundle = Object.entries(bundles).find(([name]) => name === basename(appPath))?.[1];
   if (!bundle) return null;

@@ -41,7 +41,7 @@ const addIde = (name: string, changes?: object) => makeIde(join(home, 'Applicati
 const pluginsOf = (name: string, vendor = 'JetBrains') =>
   join(home, 'Library/Application Support', vendor, `${name}2024.3/plugins`);
 
-/** A plugin with this description, and large enough to be one. */
+/** A plugin archive with this description, filled up to a valid size. */
 function pluginWith(description: string): Promise<Buffer> {
   const zip = new ZipFile();
   zip.addBuffer(Buffer.alloc(600), 'classes', { compress: false });

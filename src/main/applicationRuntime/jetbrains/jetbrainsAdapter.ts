@@ -15,23 +15,23 @@ const smallestArchive = 512;
 const largestArchive = 2 * 1_048_576;
 
 export interface JetbrainsAdapterGiven {
-  /** The plugin, a single archive. */
+  /** Archive of the plugin that comes with this build. */
   resource: string;
   platform: NodeJS.Platform;
   homeDirectory: string;
   tools: Pick<OutsideTools, 'launch'>;
   architecture?: string;
-  /** Instead of looking for one. */
+  /** Used instead of searching for an IDE. */
   idePath?: string;
-  /** Instead of the IDE's own. */
+  /** Used instead of the IDE's own folder. */
   pluginsDirectory?: string;
   openArguments?: readonly string[];
-  /** For the IDE, besides what the user's programs have. */
+  /** Additional environment variables for the IDE. */
   environment?: Environment;
   disk?: Disk;
 }
 
-/** Puts the plugin among those of the user's IDE, which loads it at its next start. */
+/** Installs the plugin in the user's IDE, which loads it at its next start. */
 export class JetbrainsAdapter extends PackageAdapter {
   readonly runtimeId = 'jetbrains';
   readonly expectedExtensionVersion = expectedVersion;

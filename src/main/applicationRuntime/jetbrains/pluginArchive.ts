@@ -5,7 +5,7 @@ import { AdapterError } from '../adapterError.ts';
 const descriptionName = 'META-INF/plugin.xml';
 const descriptionLimit = 65_536;
 
-/** The version that a plugin says it has. None when it says nothing. */
+/** Version in the plugin's own description. Null if there is none. */
 export async function readPluginVersion(archive: Buffer): Promise<string | null> {
   const description = await readZipEntryText(archive, descriptionName);
   return /<version>\s*([^<]{1,80})\s*<\/version>/.exec(description)?.[1]?.trim() || null;
@@ -16,7 +16,7 @@ async function readZipEntryText(archive: Buffer, name: string): Promise<string> 
   for await (const entry of zip.eachEntry()) {
     if (entry.fileName !== name) continue;
     if (entry.uncompressedSize > descriptionLimit) throw new AdapterError('JetBrains plugin.xml is too large');
-    // An entry that holds more than it declares is refused on the way.
+    // Rejects if the entry is larger than it declares.
     return text(await zip.openReadStreamPromise(entry));
   }
   throw new AdapterError(`${name} is missing`);

@@ -21,7 +21,7 @@ const names = [
   'Android Studio',
 ];
 
-/** Whatever lies there: it is told apart by its own description. */
+/** Paths at which an IDE may lie. `readJetbrainsProduct` tells what is there. */
 export function listJetbrainsApplicationBundles(platform: NodeJS.Platform, home: string): string[] {
   if (platform !== 'darwin') return [];
   const folders = new Set(['/Applications', join(home, 'Applications')]);
@@ -34,12 +34,12 @@ export interface JetbrainsProduct {
   name: string;
   version: string;
   buildNumber: string;
-  /** Below the user's application data, where the IDE keeps its settings and plugins. */
+  /** Folder of the IDE's settings and plugins, relative to the user's application data. */
   dataDirectory: string;
   compatible: boolean;
 }
 
-/** Shown as they are. */
+/** Only shown, so long texts are cut. */
 const label = z.string().transform((text) => text.slice(0, 80));
 const folderName = z
   .string()
@@ -56,14 +56,14 @@ const Description = z.object({
   launch: z.array(z.object({ os: z.unknown(), arch: z.unknown(), launcherPath: z.unknown() })),
 });
 
-/** None for anything that is no IDE or cannot run here. */
+/** Null for anything but an IDE that can run on this machine. */
 export function readJetbrainsProduct(bundle: string, architecture: string): JetbrainsProduct | null {
   try {
     const appPath = resolve(bundle);
     const path = join(appPath, 'Contents/Resources/product-info.json');
     const description = Description.parse(JSON.parse(readRealFile(path, descriptionLimit)?.toString('utf8') ?? ''));
     const { name, version, buildNumber, dataDirectoryName, productVendor, launch } = description;
-    // Both names of the other architecture are in use.
+    // The other architecture has two names.
     const ours = architecture === 'arm64' ? ['aarch64'] : ['x86_64', 'amd64'];
     const entry = launch.find(({ os, arch }) => os === 'macOS' && ours.includes(String(arch)));
     const executablePath = resolve(dirname(path), z.string().parse(entry?.launcherPath));

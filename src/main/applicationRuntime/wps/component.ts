@@ -14,11 +14,11 @@ export type WpsFileDigests = Readonly<Record<WpsAppType, Readonly<Record<Compone
 const wpsAddinSourceFiles = ['index.html', 'main-et.js', 'main-wpp.js', 'main-wps.js', 'ribbon.xml', 'runtime.js'];
 const fileLimit = 256 * 1024;
 
-/** Whoever reads a document, or speaks with the network, is no add-in of ours. */
+/** Must not occur in an add-in, since it could read documents or use the network. */
 const forbidden =
   /ActiveDocument|ActiveWorkbook|ActivePresentation|\.(?:Name|Path|FullName|Text|Value|Selection)\b|fetch\(|XMLHttpRequest|WebSocket|EventSource|localStorage|document\.cookie|readFileString|writeFileString|readdirSync/;
 
-/** What is to be installed for each program. */
+/** Reads what is to be installed for each program. */
 export function readWpsAddinSource(files: IntegrationFiles, folder: string): Record<WpsAppType, WpsComponent> {
   if (!statusOf(folder)?.isDirectory()) throw new AdapterError('WPS add-in source must be a real directory');
   if (readdirSync(folder).sort().join('/') !== wpsAddinSourceFiles.join('/')) {
@@ -40,7 +40,7 @@ export function readWpsAddinSource(files: IntegrationFiles, folder: string): Rec
 export const digestsOf = (components: Record<WpsAppType, WpsComponent>): WpsFileDigests =>
   eachType((type) => eachFile((name) => digest(components[type][name])));
 
-/** Whether a folder holds exactly these files. */
+/** Throws unless the folder contains exactly one of these sets of files. */
 export function assertWpsComponentDigests(
   files: IntegrationFiles,
   folder: string,

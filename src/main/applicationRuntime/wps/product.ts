@@ -10,10 +10,10 @@ export interface WpsProduct {
   compatible: boolean;
 }
 
-/** Without these, add-ins can do nothing. */
+/** Parts of WPS that add-ins need. */
 const frameworks = ['jsapiservice', 'jswpsapi', 'jsetapi', 'jswppapi'];
 
-/** WPS Office for macOS. None for anything else that lies there. */
+/** Undefined for anything but WPS Office for macOS. */
 export async function readWpsProduct(place: string, tools: Pick<OutsideTools, 'run'>): Promise<WpsProduct | undefined> {
   try {
     const appPath = realpathSync(place);
@@ -21,7 +21,7 @@ export async function readWpsProduct(place: string, tools: Pick<OutsideTools, 'r
     if (!statusOf(appPath)?.isDirectory() || !statusOf(executablePath)?.isFile()) return undefined;
     const plist = join(appPath, 'Contents/Info.plist');
     const text = readRealFile(plist, 1_048_576)?.toString('utf8') ?? '';
-    // The file may be a binary one, which only the system's own tool can read.
+    // The file may be binary, which only the system's own tool can read.
     const valueFor = async (key: string, limit: number) =>
       new RegExp(`<key>${key}</key>\\s*<string>([^<]{1,${limit}})</string>`).exec(text)?.[1] ??
       (await queryPlistValue(tools, key, plist));

@@ -1,10 +1,10 @@
 import { AdapterError } from '../adapterError.ts';
 import { type WpsAppType, wpsAddinFolder, wpsAppTypes, wpsEntryName } from './names.ts';
 
-/** One add-in, its attributes as they stand in the file: nothing is decoded, so nothing changes on the way back. */
+/** Attributes of one add-in. They are not decoded, so that they are written back unchanged. */
 export type WpsPublishEntry = ReadonlyMap<string, string>;
 
-/** In which add-ins of everybody are entered. */
+/** Content of `publish.xml`, the list of all add-ins, also those of others. */
 export interface WpsPublishManifest {
   offline: readonly WpsPublishEntry[];
   online: readonly WpsPublishEntry[];
@@ -81,7 +81,7 @@ function readAttributes(text: string): WpsPublishEntry {
 }
 
 export function buildWpsPublishManifest({ offline, online }: WpsPublishManifest): string {
-  // Only a value that stood in single quotes can hold a double one.
+  // Only a value that was in single quotes can contain a double one.
   const write = (element: string) => (entry: WpsPublishEntry) =>
     `  <${element}${[...entry].map(([name, value]) => ` ${name}="${value.replaceAll('"', '&quot;')}"`).join('')}/>\n`;
   const entries = [...offline.map(write('jsplugin')), ...online.map(write('jspluginonline'))].join('');
@@ -111,7 +111,7 @@ const isSame = (one: WpsPublishEntry, other: WpsPublishEntry) =>
 export const countOwnedEntries = ({ offline, online }: WpsPublishManifest): number =>
   [...offline, ...online].filter(isOwned).length;
 
-/** Whatever bears one of our names has to be ours, as one of these versions wrote it. Some may be missing. */
+/** Throws if an entry with a name of ours is not as one of these versions wrote it. Entries may be missing. */
 export function assertOwnedPublishEntries(
   { offline, online }: WpsPublishManifest,
   versions: readonly string[],
@@ -124,7 +124,7 @@ export function assertOwnedPublishEntries(
   }
 }
 
-/** Those of everybody else, in their order. */
+/** The entries of others, in their order. */
 export const withoutOwnedEntries = ({ offline, online }: WpsPublishManifest): WpsPublishManifest => ({
   offline: offline.filter((entry) => !isOwned(entry)),
   online: online.filter((entry) => !isOwned(entry)),

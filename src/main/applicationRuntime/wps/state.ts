@@ -4,17 +4,17 @@ import { AdapterError } from '../adapterError.ts';
 import { type WpsFileDigests, wpsComponentFiles } from './component.ts';
 import { wpsAppTypes } from './names.ts';
 
-/** What the add-ins read: who they are. */
+/** Content of the file from which the add-ins read their ids and versions. */
 export interface WpsBridgeState {
   installationId: string;
   hostVersion: string;
   extensionVersion: string;
 }
 
-/** What we have put into the folders of WPS, so that nothing else is ever taken away. */
+/** Record of what we have installed, so that nothing else is ever removed. */
 export interface WpsOwnershipState {
   extensionVersion: string;
-  /** Whether somebody had add-ins before us. */
+  /** Whether `publish.xml` existed before the first installation. */
   publishExistedBefore: boolean;
   fileDigests: WpsFileDigests;
 }
@@ -41,7 +41,7 @@ function parse<Schema extends z.ZodType>(schema: Schema, text: string, refusal: 
   return data;
 }
 
-/** `versions`: of the add-ins that it may have been written for. */
+/** `versions` are the add-in versions that it may name. */
 export function parseWpsBridgeState(text: string | null, versions: readonly string[]): WpsBridgeState {
   if (text === null) throw new AdapterError('WPS bridge state is missing');
   const bridge = parse(Bridge, text, 'WPS bridge state is invalid');

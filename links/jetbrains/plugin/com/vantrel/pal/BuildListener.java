@@ -6,7 +6,9 @@ import com.intellij.task.ProjectTaskManager;
 import java.util.ArrayDeque;
 import java.util.Deque;
 
-/** The end of a build does not say which one it was. One that starts another waits for it, so the last one ends first. */
+/**
+ * The end of a build does not name the build. A build that starts another waits for it, so the last started ends first.
+ */
 public final class BuildListener implements ProjectTaskListener {
   private final Deque<String> sessions = new ArrayDeque<>();
 

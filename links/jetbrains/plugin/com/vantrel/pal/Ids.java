@@ -3,7 +3,7 @@ package com.vantrel.pal;
 import java.security.SecureRandom;
 import java.util.HexFormat;
 
-/** Ids that say nothing but which is which. */
+/** Random ids. */
 final class Ids {
   private static final SecureRandom random = new SecureRandom();
 

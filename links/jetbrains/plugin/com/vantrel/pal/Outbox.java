@@ -16,9 +16,11 @@ import java.util.UUID;
 import java.util.regex.Pattern;
 import java.util.stream.Stream;
 
-/** The folder where the pet looks for news. Where there is none, no pet lives, and nothing is written. */
+/**
+ * The folder from which the pet reads events. It exists only where a pet is installed; elsewhere nothing is written.
+ */
 final class Outbox {
-  /** The pet may be away for weeks. */
+  /** No more events are written while so many wait, since the pet may be off for weeks. */
   private static final int WAITING_LIMIT = 200;
 
   private static final Pattern EVENT_FILE = Pattern.compile("(event|heartbeat)-[0-9a-f]{32}\\.json");
@@ -39,7 +41,7 @@ final class Outbox {
             : Path.of(System.getProperty("user.home"), ".vantrel-pal", "application-runtime-outbox"));
   }
 
-  /** Whoever looks into the folder finds the file whole or not at all. */
+  /** The pet finds the complete file or none. */
   void publish(String name, String content) throws IOException {
     if (!hasRoom()) return;
     Path temporary = folder.resolve(".vantrel-" + UUID.randomUUID() + ".tmp");
@@ -64,7 +66,7 @@ final class Outbox {
         knowsModes ? new FileAttribute<?>[] {PosixFilePermissions.asFileAttribute(OWNER_ONLY)} : new FileAttribute<?>[0];
     Set<StandardOpenOption> create = Set.of(StandardOpenOption.CREATE_NEW, StandardOpenOption.WRITE);
     try (FileChannel channel = FileChannel.open(file, create, mode)) {
-      // Whatever the IDE takes away from new files.
+      // The IDE's umask may have removed permissions.
       if (knowsModes) Files.setPosixFilePermissions(file, OWNER_ONLY);
       ByteBuffer bytes = ByteBuffer.wrap(content.getBytes(StandardCharsets.UTF_8));
       while (bytes.hasRemaining()) channel.write(bytes);

@@ -11,13 +11,13 @@ import java.util.function.Consumer;
 import java.util.function.Supplier;
 
 /**
- * The pet, as this IDE knows it. It hears that something begins or ends, and how, and never disturbs the IDE: nothing
- * here fails, and files are written on a thread of their own.
+ * Tells the pet that something starts or ends in this IDE, and how. It never disturbs the IDE: nothing here throws, and
+ * files are written on a thread of their own.
  */
 final class Pal {
   private static final String VERSION = "0.1.0";
   private static final String INSTALLATION_ID = "com.vantrel.pal.installationId";
-  /** After 75 seconds without a sign nobody counts as there. */
+  /** The pet calls an instance stale after 75 seconds without one. */
   private static final int HEARTBEAT_SECONDS = 30;
 
   private static final int PATIENCE_AT_END_SECONDS = 1;
@@ -44,12 +44,12 @@ final class Pal {
         () -> report("runtime.heartbeat", runtimeSession), HEARTBEAT_SECONDS, HEARTBEAT_SECONDS, TimeUnit.SECONDS);
   }
 
-  /** The first news of the IDE, whatever it is, also tells that it runs. */
+  /** The first call creates the instance, which reports that the IDE runs. */
   static void hears(Consumer<Pal> news) {
     try {
       news.accept(get());
     } catch (Throwable error) {
-      // An IDE that differs from what we know costs an event.
+      // An IDE whose interface differs from what we know costs an event, nothing else.
     }
   }
 
@@ -58,7 +58,7 @@ final class Pal {
     return instance;
   }
 
-  /** What happened is told in the order in which it happened. */
+  /** Events are numbered and written in their order. */
   synchronized void report(String type, String session) {
     if (writer.isShutdown()) return;
     String id = Ids.next();
@@ -74,7 +74,7 @@ final class Pal {
         });
   }
 
-  /** Waits a moment, so that the farewell is written before the IDE is gone. */
+  /** Waits a moment, so that the last event is written before the IDE ends. */
   void close() {
     report("runtime.disconnected", runtimeSession);
     writer.shutdown();
@@ -85,7 +85,7 @@ final class Pal {
     }
   }
 
-  /** All texts in it are ours or were cleaned, so that none needs escaping. */
+  /** No text needs escaping: all are ours or cleaned. */
   private String describe(String id, String type, String session, long number) {
     return """
         {"schemaVersion":1,"eventId":"%s","semanticKey":"%s",\
@@ -115,7 +115,7 @@ final class Pal {
     };
   }
 
-  /** Stays over updates of the plugin. */
+  /** Stays the same over updates of the plugin. */
   private static String readInstallationId() {
     PropertiesComponent settings = PropertiesComponent.getInstance();
     String known = settings.getValue(INSTALLATION_ID);

@@ -4,7 +4,7 @@ import com.intellij.execution.ExecutionListener;
 import com.intellij.execution.process.ProcessHandler;
 import com.intellij.execution.runners.ExecutionEnvironment;
 
-/** Runs and debug sessions. Whatever else starts a program, such as a profiler, runs it too. */
+/** Reports runs and debug sessions. Other ways to start a program, such as a profiler, count as runs. */
 public final class RunListener implements ExecutionListener {
   private final Sessions sessions = new Sessions();
 
@@ -24,7 +24,7 @@ public final class RunListener implements ExecutionListener {
   }
 
   private static String outcome(ProcessHandler process, int exitCode) {
-    // A server that is stopped may end well.
+    // A stopped server can exit with 0.
     if (Boolean.TRUE.equals(process.getUserData(ProcessHandler.TERMINATION_REQUESTED))) return ".cancelled";
     return exitCode == 0 ? ".succeeded" : ".failed";
   }

@@ -4,7 +4,7 @@ import java.util.Collections;
 import java.util.Map;
 import java.util.WeakHashMap;
 
-/** What a beginning and its end have in common. Keeps nothing of the IDE alive. */
+/** Session ids by the IDE's object for a running activity. Weak keys, so that these objects can be collected. */
 final class Sessions {
   private final Map<Object, String> open = Collections.synchronizedMap(new WeakHashMap<>());
 

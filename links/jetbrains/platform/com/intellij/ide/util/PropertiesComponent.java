@@ -1,7 +1,7 @@
 package com.intellij.ide.util;
 
 public abstract class PropertiesComponent {
-  /** What the check puts here plays the IDE. */
+  /** Set by the check, which plays the IDE. */
   public static PropertiesComponent instance;
 
   public static PropertiesComponent getInstance() {

@@ -1,7 +1,7 @@
 package com.intellij.openapi.application;
 
 public abstract class ApplicationInfo {
-  /** What the check puts here plays the IDE. */
+  /** Set by the check, which plays the IDE. */
   public static ApplicationInfo instance;
 
   public static ApplicationInfo getInstance() {
