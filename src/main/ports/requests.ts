@@ -10,21 +10,17 @@ type Held = Readonly<Record<string, unknown>>;
 /** The fields of this one stand in the request itself. It is always the last. */
 const allOthers = '...';
 
-const isNamed = (holds: Operation['holds']): holds is Checks => holds !== undefined && !Array.isArray(holds);
-
 /** What the requests for an operation hold, in the order of its arguments. */
-export function checksOf({ call, takes, holds }: Operation): Checks {
-  if (isNamed(holds)) return holds;
-  const row: { roles: readonly string[]; takes?: readonly z.ZodType[] } = call ? channels[call] : { roles: [] };
-  const arguments_ = row.takes ?? [];
-  const names = takes ?? holds ?? arguments_.map(() => 'input');
-  const checkOf = (name: string, index: number): z.ZodType => {
-    if (!takes) return arguments_[index]!;
+export function checksOf({ call, takes = ['input'], holds }: Operation): Checks {
+  if (holds || !call) return holds ?? {};
+  const row: { roles: readonly string[]; takes?: readonly z.ZodType[] } = channels[call];
+  const [input] = row.takes ?? [];
+  if (!input) return {};
+  const checkOf = (name: string): z.ZodType => {
     if (name === 'owner') return z.enum(row.roles);
-    const [input] = arguments_;
-    return name === 'input' ? input! : (input as z.ZodObject<Record<string, z.ZodType>>).shape[name]!;
+    return name === 'input' ? input : (input as z.ZodObject<Record<string, z.ZodType>>).shape[name]!;
   };
-  return Object.fromEntries(names.map((name, index) => [name, checkOf(name, index)]));
+  return Object.fromEntries(takes.map((name) => [name, checkOf(name)]));
 }
 
 /** Throws when an argument is not what it should be. */

@@ -36,11 +36,10 @@ interface PluginColumns {
   /** It changes a setting of the feature, for which plugins have a call of its own. */
   readonly sets?: boolean;
   /**
-   * What the request holds, in the order of the arguments. The fields of '...'
-   * stand in the request itself. A call of the pages has its checks already, so
-   * names are enough; without names there is one field, 'input'.
+   * What the request holds, in the order of the arguments. The fields of '...' stand in the request itself. Without
+   * this column it holds what the operation takes out of its call.
    */
-  readonly holds?: readonly string[] | Readonly<Record<string, z.ZodType>>;
+  readonly holds?: Readonly<Record<string, z.ZodType>>;
   /** What is said to those whose arguments are wrong, instead of what the checks say. */
   readonly refusal?: string;
   /** What the plugin must be permitted, beyond what its family needs for every request. */

@@ -27,8 +27,8 @@ import type { DesktopArchiveResult } from '../../shared/petWindow.ts';
 import type { PluginActionResult } from '../../shared/plugins.ts';
 import type { ProactivePrompt, ProactiveUiBusy, TapReply } from '../../shared/proactive.ts';
 import type { RestScreenState } from '../../shared/restScreen.ts';
-import { archiveFolderName, petPackageId, trimmed, uuid } from '../../shared/schemas.ts';
-import { type Language, maxArchiveItems } from '../../shared/values.ts';
+import { archiveFolderName, petPackageId, restScreenPreferences, trimmed, uuid } from '../../shared/schemas.ts';
+import { type Language, maxArchiveItems, nativePetTargets } from '../../shared/values.ts';
 import {
   chatSendResult,
   conversationDeleteResult,
@@ -133,7 +133,7 @@ export const operations = {
       needs: modelPermissions,
       answers: chatSendResult,
     }),
-    cancel: passes('conversation:cancel', { asks: 'cancel', holds: ['requestId'], answers: z.boolean() }),
+    cancel: passes('conversation:cancel', { asks: 'cancel', holds: { requestId: uuid }, answers: z.boolean() }),
     /** None when it cannot be read. Throws for a conversation that does not exist. */
     getConversationTitle: own<(conversationId: string) => Awaitable<string | null>>({
       asks: 'get-title',
@@ -219,7 +219,11 @@ export const operations = {
   interactionPacks: {
     registrySnapshot: own<() => Awaitable<InteractionPackRegistry>>(),
     isEnabled: own<() => Awaitable<boolean>>({ asks: 'get-enabled', answers: z.boolean() }),
-    setEnabled: passes('pet:setTossEnabled', { sets: true, holds: ['enabled'], refusal: '趣味互动开关无效' }),
+    setEnabled: passes('pet:setTossEnabled', {
+      sets: true,
+      holds: { enabled: z.boolean() },
+      refusal: '趣味互动开关无效',
+    }),
   },
 
   restScreen: {
@@ -231,7 +235,7 @@ export const operations = {
     exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),
     setPreferences: passes('restScreen:setPreferences', {
       sets: true,
-      holds: ['...'],
+      holds: { '...': restScreenPreferences },
       refusal: '陪伴休息屏偏好无效',
     }),
   },
@@ -240,7 +244,7 @@ export const operations = {
     nextTapReply: own<(language: Language) => Awaitable<TapReply | null>>({ missing: null }),
     setRoutineRemindersEnabled: passes('proactive:setEnabled', {
       sets: true,
-      holds: ['enabled'],
+      holds: { enabled: z.boolean() },
       refusal: '日常提醒开关无效',
     }),
     dismissPrompt: passes('proactive:dismiss', { missing: false }),
@@ -356,26 +360,26 @@ export const operations = {
   nativePet: {
     overview: passes('nativePet:getOverview', {
       asks: 'overview',
-      holds: ['petId'],
+      holds: { petId: petPackageId.optional() },
       looks: true,
       answers: nativePetOverview,
     }),
     installAndActivate: passes('nativePet:installAndActivate', {
       asks: 'install-and-activate',
-      holds: ['petId'],
+      holds: { petId: petPackageId },
       needs: ['host-config.write'],
       answers: nativePetResult,
     }),
     restore: passes('nativePet:restore', {
       asks: 'restore',
-      holds: ['petId'],
+      holds: { petId: petPackageId },
       needs: ['host-config.write'],
       answers: nativePetResult,
     }),
     /** The user has seen the pet there. */
     confirm: passes('nativePet:confirm', {
       asks: 'confirm',
-      holds: ['petId', 'surface'],
+      holds: { petId: petPackageId, surface: z.enum(nativePetTargets) },
       needs: ['storage.namespaced'],
       answers: nativePetResult,
     }),
