@@ -126,7 +126,7 @@ test('reminders of a keyring that was locked at the start come once it is open, 
   await settle();
   expect(await due()).toMatchObject([{ text: 'drink' }]);
   // Both were made in the same moment, so neither comes first.
-  expect(new Set(await list())).toEqual(
+  expect(new Set([await list()].flat())).toEqual(
     new Set([
       ['stretch', true],
       ['drink', false],

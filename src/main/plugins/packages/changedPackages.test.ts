@@ -80,7 +80,7 @@ function changed(value: unknown, steps: readonly number[], other: unknown): unkn
   if (step === undefined || typeof value !== 'object' || value === null) return other;
   const keys = Object.keys(value);
   const key = keys[step % (keys.length + 1)] ?? (Array.isArray(value) ? keys.length : 'more');
-  const copy: Record<PropertyKey, unknown> = Array.isArray(value) ? [...value] : { ...value };
+  const copy = (Array.isArray(value) ? [...value] : { ...value }) as Record<PropertyKey, unknown>;
   copy[key] = changed(copy[key], rest, other);
   return copy;
 }

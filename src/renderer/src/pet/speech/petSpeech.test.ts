@@ -5,7 +5,7 @@ import type { UpdateStatus } from '../../../../shared/config.ts';
 import { idleTossVisual } from '../../../../shared/petWindow.ts';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery, ReminderListItem } from '../../../../shared/reminders.ts';
-import type { DockEdge, GuideId } from '../../../../shared/values.ts';
+import type { CharacterId, DockEdge, GuideId } from '../../../../shared/values.ts';
 import { Live } from '../../kit/live.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
 import { PendingNotices } from '../agentNotices/pendingNotices.ts';
@@ -28,7 +28,7 @@ class Told<State> extends Live<State> {
   tell = (state: State) => this.become(state);
 }
 
-class Profile extends Told<{ isLoaded: boolean; petName: string }> {
+class Profile extends Told<{ isLoaded: boolean; petName: string; characterId: CharacterId }> {
   readonly guides: GuideId[] = [];
   get dueGuide() {
     return this.guides[0] ?? null;
@@ -56,7 +56,7 @@ class Page {
   readonly replies = new PetReplies({ api: this.main.api, bubbles: this.bubbles, conversation: this.conversation });
   readonly notices = new PendingNotices(this.clock);
   readonly reactions = new SemanticReactions();
-  readonly profile = new Profile({ isLoaded: true, petName: 'Moss' });
+  readonly profile = new Profile({ isLoaded: true, petName: 'Moss', characterId: 'mossbell' });
   readonly place = new Told<{ edge: DockEdge }>({ edge: 'free' });
   readonly update = new Told<UpdateStatus | null>({ state: 'idle' });
   readonly card = new Card({ interpretation: null, created: null, busy: false, error: null });
