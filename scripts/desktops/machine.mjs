@@ -14,6 +14,8 @@ const machineScript = `
   mount -t overlay -o "lowerdir=$1,upperdir=changes,workdir=work" overlay system
   cd system
   mount -t proc proc proc
+  # Sessions meet on the network by sockets that have the numbers of their processes.
+  echo $(($2 % 30000)) > proc/sys/kernel/ns_last_pid
   mount -t sysfs -o ro sysfs sys
   for folder in dev run; do mount -t tmpfs -o mode=755 tmpfs $folder; done
   mkdir dev/pts dev/shm run/dbus

@@ -79,7 +79,7 @@ export const desktops = {
     ),
     environment: { ...wayland, KDE_FULL_SESSION: 'true', KDE_SESSION_VERSION: '6' },
   },
-  'gnome-x11': { ...gnome, start: onVirtualScreen(`${gnomeSettings}; gnome-shell --x11`) },
+  'gnome-x11': { ...gnome, start: onVirtualScreen(`${gnomeSettings}; gnome-shell --x11 --unsafe-mode`) },
   gnome: {
     ...gnome,
     // In its unsafe mode the shell lets everybody take pictures and move the pointer.

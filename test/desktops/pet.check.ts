@@ -43,6 +43,16 @@ test('it is seen with nothing around it, goes when it is hidden, and comes back'
   await until('it to come back', async () => (await look())[0] !== ground);
 });
 
+test('what it says can be read and answered', async () => {
+  const screen = new RealScreen();
+  const pet = await startPet({ screen, speaks: true });
+  const window = await pet.window('pet');
+  await window.see('Look around first');
+  await screen.keep('words');
+  await window.click('Look around first');
+  await window.miss('Look around first');
+});
+
 test('a click on it is for it, and one beside it for what lies there, at once', async () => {
   const { pet, middle, beside } = await startHere();
   const heard = await spreadSheet(pet);

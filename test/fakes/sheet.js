@@ -28,7 +28,10 @@ if (path) {
   sheet.connect('drag-end', () => print(outcome));
 }
 window.add(sheet);
-window.maximize();
-window.connect('map-event', () => print('ready'));
+window.connect('map-event', () => {
+  // GNOME forgets it now and then when it is asked before.
+  window.maximize();
+  print('ready');
+});
 window.show_all();
 GLib.MainLoop.new(null, false).run();

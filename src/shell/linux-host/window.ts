@@ -7,10 +7,11 @@ import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
 import { followScale, fromGtk, toGtk } from './density.ts';
 import { readCursor } from './displays.ts';
+import { Feeler } from './feeler.ts';
 import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
 import type { Page } from './page.ts';
-import { pause } from './pause.ts';
+import { isPointerKnown, lookUnderPointer } from './pointerTarget.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
 import { Resizing } from './resizing.ts';
@@ -23,19 +24,8 @@ const settled = 100;
 /** A busy window manager needs up to this time to do what it was told. */
 const obeyed = 1000;
 
-/** A Wayland session tells X programs of the pointer only while it is on something of theirs that takes it. */
-const isPointerKnown = !GLib.getenv('WAYLAND_DISPLAY');
-/** So much later, what takes the pointer has the shape of what is drawn. */
-const reshaped = 200;
 /** So much later, a window manager has carried out another size. */
 const rescaled = 200;
-/** By then a compositor has heard of a new shape. */
-const noted = 50;
-
-/** Mutter forgets the later shapes of a window that has once taken the pointer everywhere. */
-const allButCorner = new cairo.Region();
-allButCorner.unionRectangle({ x: 1, y: 0, width: 10_000, height: 1 });
-allButCorner.unionRectangle({ x: 0, y: 1, width: 10_000, height: 10_000 });
 
 export interface WindowEvents {
   /** The window is not where main put it. `turn` is the last change that it knows. */
@@ -59,9 +49,7 @@ export class HostWindow {
   readonly #state: WindowState;
   /** Only what is clear needs care when it changes its size. */
   readonly #resizing: Resizing | undefined;
-  /** Where the pointer is not known, what is drawn here feels it also while clicks are let through. */
-  readonly #feeler: ClearPage | undefined;
-  #reshaping: number | null = null;
+  readonly #feeler: Feeler | undefined;
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
@@ -89,8 +77,8 @@ export class HostWindow {
     this.#options = coverDisplay(window, options, state.bounds);
     if (options.transparent) {
       makeTransparent(window);
-      const clear = new ClearPage(page.view, () => this.#reshape());
-      if (!isPointerKnown) this.#feeler = clear;
+      const clear = new ClearPage(page.view, () => this.#feeler?.follow());
+      if (!isPointerKnown) this.#feeler = new Feeler(window, clear);
       slowWanderingPointer(page.view);
       this.#resizing = new Resizing({
         window,
@@ -197,8 +185,8 @@ export class HostWindow {
 
   destroy(): void {
     this.#watch.stop();
-    for (const timer of [this.#settling, this.#reshaping, this.#rescaling])
-      if (timer !== null) GLib.source_remove(timer);
+    for (const timer of [this.#settling, this.#rescaling]) if (timer !== null) GLib.source_remove(timer);
+    this.#feeler?.stop();
     this.#resizing?.stop();
     this.#window.destroy();
   }
@@ -252,21 +240,12 @@ export class HostWindow {
 
   #setInput(): void {
     const { mouse } = this.#state;
-    const whole = this.#feeler ? allButCorner : null;
-    const felt = (mouse === 'forwarded' && this.#feeler?.drawn) || new cairo.Region();
-    this.#window.input_shape_combine_region(mouse === 'taken' ? whole : felt);
-    // A Wayland compositor takes note of a new shape with the next drawing.
-    if (this.#feeler) void pause(noted).then(() => this.#feeler?.drawTrace());
-  }
-
-  /** Called for each picture of the page. */
-  #reshape(): void {
-    if (!this.#feeler || this.#state.mouse !== 'forwarded' || this.#reshaping !== null) return;
-    this.#reshaping = GLib.timeout_add(GLib.PRIORITY_DEFAULT, reshaped, () => {
-      this.#reshaping = null;
-      this.#setInput();
-      return GLib.SOURCE_REMOVE;
-    });
+    if (this.#feeler) {
+      this.#feeler.set(mouse);
+      return;
+    }
+    this.#window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
+    lookUnderPointer(this.#window);
   }
 
   #end(): void {

@@ -4,6 +4,10 @@ declare module 'cairo' {
   namespace cairo {
     class Region {
       unionRectangle(rectangle: { x: number; y: number; width: number; height: number }): void;
+      union(other: Region): void;
+      xor(other: Region): void;
+      numRectangles(): number;
+      getRectangle(index: number): { x: number; y: number; width: number; height: number };
     }
     class Context {
       constructor(surface: Surface);
@@ -90,6 +94,7 @@ declare module 'gi://Gdk?version=3.0' {
     interface Screen {
       get_rgba_visual(): Visual | null;
       is_composited(): boolean;
+      get_window_manager_name(): string;
       get_resolution(): number;
       connect(signal: string, listener: () => void): number;
       disconnect(id: number): void;
