@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Emitter } from '../../shared/emitter.ts';
 import type { App, AppEvents, FolderName } from '../desktop.ts';
+import { ApplicationEntry } from './desktopEntry.ts';
 import { InstanceLock } from './instanceLock.ts';
 import { LoginItem } from './loginItem.ts';
 import { systemTimeZone } from './timeZone.ts';
@@ -27,6 +28,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly #folders: Record<FolderName, string>;
   readonly #version: string;
   readonly #loginItem: LoginItem;
+  readonly #applicationEntry: ApplicationEntry;
   readonly #builtAt = buildTime();
   #isQuitting = false;
   /** Of a second launch: whether the first one has ended, so that this one takes its place. */
@@ -42,7 +44,11 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     const userData = join(appData, name);
     const exe = process.execPath;
     this.#folders = { home, appData, userData, logs: join(userData, 'logs'), exe, ...userFolders(home, appData) };
-    this.#loginItem = new LoginItem({ appData, name, command: [exe, ...process.argv.slice(1, 2)] });
+    const command = [exe, ...process.argv.slice(1, 2)];
+    this.#loginItem = new LoginItem({ appData, name, command });
+    const dataHome = process.env.XDG_DATA_HOME || join(home, '.local/share');
+    const icon = join(options.appPath, 'resources/icons/app-256.png');
+    this.#applicationEntry = new ApplicationEntry({ dataHome, name, command, icon });
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#interrupted());
   }
 
@@ -84,8 +90,10 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   requestSingleInstanceLock(): boolean {
     const lock = new InstanceLock(this.getPath('userData'));
     const isOurs = lock.take(() => this.#otherCalled());
-    if (isOurs) this.#loginItem.renew();
-    else this.#outlivesOther = lock.outlive();
+    if (isOurs) {
+      this.#loginItem.renew();
+      this.#applicationEntry.renew();
+    } else this.#outlivesOther = lock.outlive();
     return isOurs;
   }
 
