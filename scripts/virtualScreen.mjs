@@ -137,7 +137,8 @@ export class VirtualScreen {
    */
   async setScale(density) {
     const steps = Math.floor(density);
-    const dpi = (96 * 1024 * density) / steps;
+    // As from a desktop that has measured the screen.
+    const dpi = Math.round((96.1 * 1024 * density) / steps);
     const file = join(this.runtime, 'xsettings');
     await writeFile(file, `Gdk/WindowScalingFactor ${steps}\nGdk/UnscaledDPI ${dpi}\nXft/DPI ${dpi * steps}\n`);
     if (this.#settings) this.#settings.kill('SIGHUP');

@@ -1,7 +1,7 @@
 /**
  * GTK does whole steps of the display's scale by itself. A scale of 150 %, and large text, it tells as one number and
- * leaves to its programs: WebKit zooms the pages by that, and whoever tells GTK a place, or hears of one, converts it
- * here. Everything else in this program counts in the pixels of pages, as main does.
+ * leaves to its programs. Here the pages are zoomed by that, and places converted on their way to GTK and back.
+ * Everything else in this program counts in the pixels of pages, as main does.
  */
 
 import Gdk from 'gi://Gdk?version=3.0';
@@ -15,11 +15,17 @@ const usual = 96;
 
 const screen = (): Gdk.Screen => Gdk.Display.get_default()!.get_default_screen();
 
-/** Pixels of GTK in one of a page. Not every desktop tells it. */
-export function density(): number {
+/** Not every desktop tells it. */
+function textSize(): number {
   const resolution = screen().get_resolution();
   return resolution > 0 ? resolution / usual : 1;
 }
+
+/**
+ * Pixels of GTK in one of a page. Some desktops measure the display, and a
+ * pixel more in a thousand would only blur every picture. Small text is no reason for a small pet.
+ */
+export const density = (): number => Math.max(1, Math.round(textSize() * 20) / 20);
 
 /** Calls now, and again after each change of the display's scale until the widget is gone. */
 export function followScale(widget: Gtk.Widget, follow: () => void): void {
@@ -60,10 +66,16 @@ export function areaFromGtk({ x, y, width, height }: Rectangle): Rectangle {
   return { x: left!, y: top!, width: right! - left!, height: bottom! - top! };
 }
 
-/** WebKit hides its zoom from the page, which needs it for what lies outside of itself. */
-export function tellScale(view: WebKit2.WebView, content: WebKit2.UserContentManager): void {
+/** WebKit takes no note of a smaller change of the size of text. */
+const leastChange = 0.02;
+
+/** Zooms a page, and lets it know: it needs that for what lies outside of itself. */
+export function zoomPage(view: WebKit2.WebView, content: WebKit2.UserContentManager): void {
   const { TOP_FRAME } = WebKit2.UserContentInjectedFrames;
+  let ownZoom = 1;
   followScale(view, () => {
+    if (Math.abs(textSize() - ownZoom) > leastChange) ownZoom = textSize();
+    view.set_zoom_level(density() / ownZoom);
     content.remove_all_style_sheets();
     const { zoom, pixelRatio } = scaleVariables;
     const style = `:root { ${zoom}: ${density()}; ${pixelRatio}: ${view.get_scale_factor() * density()} }`;

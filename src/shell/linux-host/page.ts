@@ -5,7 +5,7 @@ import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
 import { emptyPage } from '../pageAddresses.ts';
 import { followAnimationSetting } from './animations.ts';
-import { tellScale } from './density.ts';
+import { zoomPage } from './density.ts';
 import { followFileDrags } from './fileDrags.ts';
 import { pause } from './pause.ts';
 import { followUndoKeys } from './undoKeys.ts';
@@ -79,7 +79,7 @@ export class Page {
       return true;
     });
     followAnimationSetting(view);
-    tellScale(view, content);
+    zoomPage(view, content);
     view.connect('button-press-event', () => {
       void this.#feelPulse(events);
       return false;

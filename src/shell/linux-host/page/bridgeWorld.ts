@@ -46,7 +46,7 @@ function receive(message: ToPage): void {
 
 let expected: { width: number; height: number } | undefined;
 
-/** With small text, pixels of a page are smaller than those of its window, and one of them may be too many. */
+/** What is left of a pixel when a window is enlarged may count as one more. */
 const isAbout = (length: number, wanted: number) => Math.abs(length - wanted) <= 1;
 
 /** The first frame of a new size is on its way when the second begins. */
