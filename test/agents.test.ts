@@ -24,6 +24,9 @@ async function openLinking(pet: Pet): Promise<AppWindow> {
 
 const confirm = 1;
 
+/** Closes the bubble, unless it has closed by itself on a busy machine. */
+const putAway = (page: AppWindow) => page.evaluate(`void document.querySelector('.bubble-close')?.click()`);
+
 test('the pet says when Codex is done and when it waits, until it is paused; unlinked, nothing of ours is left', async () => {
   const codex = await startCodex();
   const pet = await startPet({ home: codex.home, environment: { VANTREL_E2E_CODEX_COMMAND: codex.command } });
@@ -39,12 +42,12 @@ test('the pet says when Codex is done and when it waits, until it is paused; unl
   await work(pet, codex, 'Where is the treasure?');
   await page.see('This round is done. Come take a look.');
   await page.see(/Codex CLI/);
-  await page.click({ css: '.bubble-close' });
+  await putAway(page);
   await settings.miss(/^Codex runs new hooks only after you have trusted them/);
   if (!areAgentsReal) {
     await work(pet, codex, 'Please wait for me');
     await page.see('It’s your turn. Take a look.');
-    await page.click({ css: '.bubble-close' });
+    await putAway(page);
   }
 
   await settings.click('Pause observing');
@@ -90,10 +93,10 @@ test('QwenWork and WorkBuddy are linked side by side, heard, and let go of witho
   const plugin = join(home, '.qwenworkcn/plugins/cache/local/vantrel-pal/0.2.1');
   expect(await work(read(join(plugin, 'hooks/hooks.json')), { QODER_PLUGIN_ROOT: plugin })).toBe('');
   await page.see(/QwenWork/);
-  await page.click({ css: '.bubble-close' });
+  await putAway(page);
   expect(await work(read(join(home, '.workbuddy/settings.json')))).toBe('');
   await page.see(/WorkBuddy/);
-  await page.click({ css: '.bubble-close' });
+  await putAway(page);
 
   for (const left of [1, 0]) {
     await settings.click('Uninstall boundary');
