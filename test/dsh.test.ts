@@ -15,6 +15,8 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   await settings.click('Plugin Center');
   // The small pet in the page needs only their pictures.
   await settings.click('Native Pets');
+  // The cards stand below it, and move when it comes.
+  await settings.see('Current pet');
   await turn(settings, 'off', 'Codex Native Pets');
   await settings.click('Agent Linking');
   await settings.click('Install integration');

@@ -12,7 +12,7 @@ test('the user makes each character the pet of Codex, sees it there, takes its p
   const settings = await pet.window('settings');
   await settings.click('Plugin Center');
   await settings.click('Native Pets');
-  await settings.see(/^莓果果/);
+  await settings.see(/^BrindelPet/);
 
   await pet.answerDialog(0);
   await settings.click('Install and select');
@@ -24,7 +24,7 @@ test('the user makes each character the pet of Codex, sees it there, takes its p
   await settings.click('I can see it');
   await settings.see('Your visual confirmation was recorded on this device.');
 
-  await settings.click(/^绒绒团/);
+  await settings.click(/^Little TuftlingPet/);
   await pet.answerDialog(1);
   await settings.click('Install and select');
   await settings.see(/^The local pet is installed and selected/);

@@ -10,7 +10,7 @@ import { settingsApi } from '../settingsApi.ts';
 import { NativePetStatusChip } from './NativePetStatusChip.tsx';
 import { DshPetSection, LocalSurfaces } from './NativePetSurfaces.tsx';
 import { hasNativePetBridge, type NativePetPartProps, NativePets } from './nativePets.ts';
-import { type NativePetTextKey, nativePetTexts, withName } from './nativePetTexts.ts';
+import { type NativePetTextKey, nativePetTexts, petsIn, withName } from './nativePetTexts.ts';
 import { Outcome } from './Outcome.tsx';
 import { WebPetSection } from './WebPetSection.tsx';
 
@@ -32,7 +32,7 @@ export function NativePetPanel() {
   const { language } = useLanguage();
   const texts = nativePetTexts[language];
   const natives = useLive(() => new NativePets(settingsApi));
-  const { pets } = natives.state;
+  const pets = natives.state.pets && petsIn(language, natives.state.pets);
   const isUsable = pets ? pets.schemaVersion === 2 && pets.packages.length > 0 : hasNativePetBridge(settingsApi);
   if (!isUsable) return <p className="notice fair">{texts.reloadVantrel}</p>;
   if (!pets) return <p className="soft awaited">…</p>;

@@ -1,3 +1,4 @@
+import type { NativePetOverview, NativePetPackageSummary } from '../../../../shared/nativePets.ts';
 import type { Language } from '../../../../shared/values.ts';
 
 const zh = {
@@ -171,3 +172,15 @@ export type NativePetTextKey = keyof typeof zh;
 export const nativePetTexts: Readonly<Record<Language, typeof zh>> = { zh, en };
 
 export const withName = (text: string, name: string): string => text.replaceAll('{name}', name);
+
+/** The packages themselves name and describe the pets in Chinese only. */
+const englishPets: Readonly<Partial<Record<string, Pick<NativePetPackageSummary, 'displayName' | 'description'>>>> = {
+  mossbell: { displayName: 'Little Tuftling', description: 'A lively companion that cheers you on.' },
+  brindelkit: { displayName: 'Brindel', description: 'A quiet companion for focused work.' },
+};
+
+export function petsIn(language: Language, pets: NativePetOverview): NativePetOverview {
+  const translated = <Pet extends NativePetPackageSummary>(pet: Pet): Pet =>
+    language === 'en' ? { ...pet, ...englishPets[pet.id] } : pet;
+  return { ...pets, package: translated(pets.package), packages: pets.packages.map(translated) };
+}
