@@ -112,11 +112,11 @@ test('reminders of a keyring that was locked at the start come once it is open, 
   expect(home.troubles.splice(0).map(([event]) => event)).toEqual(['reminders.storageLocked']);
   const list = async () => {
     const answer = await runtime.service.listReminders();
-    return answer.ok ? answer.page.items.map(({ text, wasMissed }) => [text, wasMissed]) : answer.error.code;
+    return answer.ok ? answer.page.items.map(({ text, wasMissed }) => [text, wasMissed]) : [[answer.error.code]];
   };
   home.clock.advance(150 * minute);
   await settle();
-  expect(await list()).toBe('REMINDER_STORAGE_LOCKED');
+  expect(await list()).toEqual([['REMINDER_STORAGE_LOCKED']]);
 
   home.secrets.available = true;
   home.clock.advance(15 * minute);
