@@ -254,17 +254,16 @@ test('a shell has ended when another goes on in its process', async () => {
     await adapterFor(kind).invoke('install');
     quicken(kind);
   }
-  await Promise.all(shellKinds.map((kind) => type(kind, `exec ${kind} -i`, 'sleep 4', 'exit')));
+  // The second shell goes on until the end of the first one is told, for 20 seconds at most.
+  const wait = (kind: ShellKind) =>
+    `sh -c 'for n in $(seq 200); do grep -q "${kind}.*runtime.disconnected" outbox/*.json && exec touch ${kind}-told; sleep 0.1; done'`;
+  await Promise.all(shellKinds.map((kind) => type(kind, `exec ${kind} -i`, wait(kind), 'exit')));
+  expect(shellKinds.filter((kind) => existsSync(join(home, `${kind}-told`)))).toEqual(shellKinds);
   await vi.waitFor(() => {
     const ends = eventsOf().filter(({ type }) => type === 'runtime.disconnected');
-    for (const kind of shellKinds) {
-      const [first = 0, second = 0, ...more] = ends
-        .filter(({ source }) => source.hostVersion.startsWith(kind))
-        .map(({ occurredAt }) => Date.parse(occurredAt))
-        .sort();
-      expect(second - first, kind).toBeGreaterThan(1000);
-      expect(more).toEqual([]);
-    }
+    expect(ends.map(({ source }) => source.hostVersion.split(' ')[0]).sort()).toEqual(
+      shellKinds.flatMap((kind) => [kind, kind]).sort(),
+    );
   }, 20_000);
 });
 
