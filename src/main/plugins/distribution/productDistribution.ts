@@ -14,6 +14,7 @@ import type { PluginManifest } from '../base/manifest.ts';
 import type { PluginDistribution } from '../base/productDistribution.ts';
 import type { ResolvedPluginRegistry } from '../base/registry.ts';
 import { compareSemver } from '../base/semver.ts';
+import { bundledInstallation, installationOf, type PluginRecord, unavailableInstallation } from './installation.ts';
 import { codeOf, refusal, refusalFor } from './refusals.ts';
 
 interface Catalog {
@@ -57,14 +58,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   readonly #given: Given;
   readonly #entries: ReadonlyMap<string, DistributionEntry>;
   readonly #manifests: ReadonlyMap<string, PluginManifest>;
-  readonly #lifecycles = new Map<string, LocalPluginLifecycle>();
-  readonly #snapshots = new Map<string, LocalPluginLifecycleSnapshot>();
-  readonly #operations = new Map<string, DistributionOperation>();
-  /** What did not work the last time. */
-  readonly #failures = new Map<string, { operation: DistributionOperation; code: string }>();
-  readonly #damaged = new Set<string>();
-  /** Those that do in the application what they are for. */
-  readonly #atWork = new Set<string>();
+  readonly #records = new Map<string, PluginRecord>();
   readonly #changes = new Emitter<{ change: [] }>();
   readonly #queue = new SerialQueue();
   #catalog: Catalog | undefined;
@@ -90,45 +84,13 @@ export class ProductPluginDistribution implements PluginDistribution {
     return deepFreeze({ status: this.#status, catalogSequence, errorCode: this.#errorCode, officialOnly: true });
   }
 
-  installation(manifest: PluginManifest): PluginInstallation {
-    const { id, bundled, version } = manifest;
+  installation({ id, bundled, version }: PluginManifest): PluginInstallation {
     const entry = this.#entries.get(id);
-    const nothing = {
-      ...{ availableVersion: null, previousVersion: null },
-      ...{ operation: null, errorCode: null, failedOperation: null },
-    };
     if (bundled || entry?.delivery !== 'remote-optional') {
-      const delivery = entry?.delivery ?? 'bundled-required';
-      return deepFreeze({ delivery, state: 'bundled', installedVersion: version, ...nothing, ...nothingPossible });
+      return bundledInstallation(entry?.delivery ?? 'bundled-required', version);
     }
-    const snapshot = this.#snapshots.get(id);
-    const { installedVersion = null, previousVersion = null, enabled = false } = snapshot ?? {};
-    const availableVersion = this.#offered(id)?.version ?? null;
-    const isInstalled = installedVersion !== null;
-    const hasUpdate = isInstalled && availableVersion !== null && compareSemver(availableVersion, installedVersion) > 0;
-    const isDamaged = this.#damaged.has(id);
-    const crash =
-      enabled && snapshot?.hostState === 'failed'
-        ? { operation: 'enable' as const, code: snapshot.hostErrorCode }
-        : undefined;
-    const failure = this.#failures.get(id) ?? crash;
-    const can = (isPossible: boolean) => this.#given.source !== undefined && isPossible;
-    return deepFreeze({
-      delivery: entry.delivery,
-      state: this.#stateOf(id, hasUpdate, failure !== undefined),
-      ...{ installedVersion, availableVersion, previousVersion },
-      operation: this.#operations.get(id) ?? null,
-      errorCode: failure?.code ?? null,
-      failedOperation: failure?.operation ?? null,
-      canInstall: can(isDamaged || (!isInstalled && availableVersion !== null)),
-      canEnable: can(isInstalled && !this.#atWork.has(id)),
-      canDisable: can(isInstalled && enabled),
-      canUpdate: can(hasUpdate && !enabled),
-      canRollback: can(previousVersion !== null && !enabled),
-      canUninstall: can(isDamaged || (isInstalled && !enabled)),
-      // Nobody has written yet what clears the data of a plugin.
-      canClearData: false,
-    });
+    if (!this.#given.source) return unavailableInstallation;
+    return installationOf(this.#recordOf(id), this.#offered(id)?.version ?? null);
   }
 
   // ------------------------------------------------------------------- with the application
@@ -146,8 +108,9 @@ export class ProductPluginDistribution implements PluginDistribution {
   async reconnect(): Promise<void> {
     await this.#forEach(this.#fetched(), async (entry) => {
       const { id } = entry;
-      const snapshot = this.#snapshots.get(id);
-      this.#failures.delete(id);
+      const record = this.#recordOf(id);
+      const { snapshot } = record;
+      record.failure = undefined;
       if (snapshot?.enabled && snapshot.hostState === 'active') return this.#follow(id, snapshot);
       await this.#find(entry);
       await this.#start(id, { isByHand: true });
@@ -162,15 +125,15 @@ export class ProductPluginDistribution implements PluginDistribution {
   /** Whatever a plugin needs ends after it. All of them stay switched on. */
   async shutdown(): Promise<void> {
     await this.#forEach(this.#fetched().reverse(), async ({ id }) => {
-      const lifecycle = this.#lifecycles.get(id);
-      if (lifecycle && this.#snapshots.get(id)?.enabled) await this.#follow(id, await lifecycle.shutdownEnabled());
+      const { lifecycle, snapshot } = this.#recordOf(id);
+      if (lifecycle && snapshot?.enabled) await this.#follow(id, await lifecycle.shutdownEnabled());
     });
   }
 
   /** Its process has ended by itself, and with it all that it was for. */
   hostFailed(pluginId: string): Promise<void> {
     return this.#queue.run(async () => {
-      const lifecycle = this.#lifecycles.get(pluginId);
+      const { lifecycle } = this.#recordOf(pluginId);
       if (!lifecycle) return;
       await this.#guard(pluginId, async () => this.#follow(pluginId, await lifecycle.snapshot()));
       this.#changes.emit('change');
@@ -199,7 +162,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   /** In place of a damaged plugin as well. */
   install(pluginId: string): Promise<void> {
     return this.#act(pluginId, 'install', async ({ remote }, entry) => {
-      if (this.#snapshots.get(pluginId)?.installed) throw refusal('PLUGIN_ALREADY_INSTALLED', '官方插件已经安装');
+      if (this.#recordOf(pluginId).snapshot?.installed) throw refusal('PLUGIN_ALREADY_INSTALLED', '官方插件已经安装');
       await this.#adopt(entry, await this.#fetch(remote, pluginId));
     });
   }
@@ -232,8 +195,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   /** One that is on and does not run is tried again. */
   setEnabled(pluginId: string, enabled: boolean): Promise<void> {
     return this.#act(pluginId, enabled ? 'enable' : 'disable', async (_, { id }) => {
-      const before = this.#snapshots.get(id);
-      const lifecycle = this.#lifecycles.get(id);
+      const { lifecycle, snapshot: before } = this.#recordOf(id);
       if (!before?.installed || !lifecycle) throw refusal('PLUGIN_NOT_INSTALLED', '官方插件尚未安装');
       try {
         if (!enabled) await lifecycle.disable();
@@ -250,11 +212,13 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   uninstall(pluginId: string, clearData: boolean): Promise<void> {
     return this.#act(pluginId, 'uninstall', async ({ installer }, { id }) => {
-      const lifecycle = this.#lifecycles.get(id);
-      if (!this.#damaged.has(id)) this.#requireDisabled(id);
+      const record = this.#recordOf(id);
+      if (!record.isDamaged) this.#requireDisabled(id);
       if (clearData) throw refusal('DATA_CLEAR_UNAVAILABLE', '此插件尚未提供受审的数据清除器');
-      if (this.#damaged.delete(id)) await installer.discardDamaged(id);
-      else if (lifecycle) await this.#follow(id, (await lifecycle.uninstall()).lifecycle);
+      if (record.isDamaged) {
+        await installer.discardDamaged(id);
+        record.isDamaged = false;
+      } else if (record.lifecycle) await this.#follow(id, (await record.lifecycle.uninstall()).lifecycle);
     });
   }
 
@@ -291,15 +255,15 @@ export class ProductPluginDistribution implements PluginDistribution {
     return this.#queue.run(async () => {
       const source = this.#requireSource();
       const entry = this.#requireFetched(pluginId);
+      const record = this.#recordOf(pluginId);
       const changesFiles = operation !== 'enable' && operation !== 'disable';
-      if (changesFiles && this.#snapshots.get(pluginId)?.enabled) {
+      if (changesFiles && record.snapshot?.enabled) {
         throw refusal('PLUGIN_RUNNING', '请先显式停用插件，再修改安装内容');
       }
-      if (operation === 'install' && !this.#catalog && !this.#damaged.has(pluginId)) {
+      if (operation === 'install' && !this.#catalog && !record.isDamaged) {
         throw refusal('DISTRIBUTION_UNAVAILABLE', '尚未读取可信官方插件目录');
       }
-      this.#operations.set(pluginId, operation);
-      this.#failures.delete(pluginId);
+      Object.assign(record, { operation, failure: undefined });
       this.#changes.emit('change');
       try {
         await source.installer.lookOnce(() => action(source, entry));
@@ -307,7 +271,7 @@ export class ProductPluginDistribution implements PluginDistribution {
         await this.#noteFailure(pluginId, operation, error);
         throw refusalFor(error);
       } finally {
-        this.#operations.delete(pluginId);
+        record.operation = undefined;
         this.#changes.emit('change');
       }
     });
@@ -317,14 +281,13 @@ export class ProductPluginDistribution implements PluginDistribution {
   async #find(entry: DistributionEntry): Promise<void> {
     const { id } = entry;
     const installed = await this.readVerifiedInstalledPlugin(id);
-    this.#damaged.delete(id);
-    if (installed) this.#snapshots.set(id, await this.#lifecycleOf(entry, installed).snapshot());
-    else this.#snapshots.delete(id);
+    const record = this.#recordOf(id);
+    record.isDamaged = false;
+    record.snapshot = installed ? await this.#lifecycleOf(entry, installed).snapshot() : undefined;
   }
 
   async #start(id: string, { isByHand = false } = {}): Promise<void> {
-    const lifecycle = this.#lifecycles.get(id);
-    const snapshot = this.#snapshots.get(id);
+    const { lifecycle, snapshot } = this.#recordOf(id);
     if (!lifecycle || !snapshot) return;
     try {
       if (snapshot.enabled) await lifecycle.restoreEnabled({ isByHand });
@@ -337,16 +300,15 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   /** A new version of a plugin, switched off until the user wants it. */
   async #adopt(entry: DistributionEntry, installed: InstalledPluginSnapshot): Promise<void> {
-    this.#damaged.delete(entry.id);
+    this.#recordOf(entry.id).isDamaged = false;
     await this.#follow(entry.id, await this.#lifecycleOf(entry, installed).adoptInstalled());
   }
 
   /** The application goes along with what the plugin does now. */
   async #follow(pluginId: string, snapshot: LocalPluginLifecycleSnapshot): Promise<void> {
-    this.#snapshots.set(pluginId, snapshot);
-    this.#atWork.delete(pluginId);
+    const record = Object.assign(this.#recordOf(pluginId), { snapshot, isAtWork: false });
     await this.#given.onPluginLifecycleChanged(pluginId, snapshot);
-    if (snapshot.enabled && snapshot.hostState === 'active') this.#atWork.add(pluginId);
+    record.isAtWork = snapshot.enabled && snapshot.hostState === 'active';
   }
 
   async #forEach(entries: readonly DistributionEntry[], step: (entry: DistributionEntry) => Promise<void>) {
@@ -368,27 +330,28 @@ export class ProductPluginDistribution implements PluginDistribution {
     }
   }
 
-  /** Trying again helps against everything but damaged files. Nothing of such a plugin runs on. */
+  /** Looks whether the files are damaged, against which trying again does not help. Such a plugin is stopped. */
   async #noteFailure(pluginId: string, operation: DistributionOperation, error: unknown): Promise<void> {
-    this.#failures.set(pluginId, { operation, code: codeOf(error) });
     const { source, onPluginLifecycleChanged, log } = this.#given;
+    const record = Object.assign(this.#recordOf(pluginId), { failure: { operation, code: codeOf(error) } });
     try {
       await source?.installer.readInstalledPlugin(pluginId);
       return;
     } catch {}
-    const before = this.#snapshots.get(pluginId);
-    this.#damaged.add(pluginId);
-    this.#snapshots.delete(pluginId);
-    this.#atWork.delete(pluginId);
+    const { snapshot: before, lifecycle } = record;
+    Object.assign(record, { snapshot: undefined, isDamaged: true, isAtWork: false });
     if (before?.hostState !== 'active') return;
     // It stops, and then finds that it cannot say what is installed.
-    await this.#lifecycles
-      .get(pluginId)
-      ?.shutdownEnabled()
-      .catch(() => {});
+    await lifecycle?.shutdownEnabled().catch(() => {});
     await onPluginLifecycleChanged(pluginId, { ...before, enabled: false, hostState: 'stopped' }).catch((cause) =>
       log.logError('plugins.switchOffFailed', cause, { pluginId }),
     );
+  }
+
+  #recordOf(pluginId: string): PluginRecord {
+    const record = this.#records.get(pluginId) ?? {};
+    this.#records.set(pluginId, record);
+    return record;
   }
 
   /** Those that do not come with the application, in the order in which they start. */
@@ -403,23 +366,11 @@ export class ProductPluginDistribution implements PluginDistribution {
     return this.#catalog?.plugins.find(({ manifest }) => manifest.id === pluginId)?.manifest;
   }
 
-  #stateOf(pluginId: string, hasUpdate: boolean, hasFailed: boolean): PluginInstallation['state'] {
-    if (!this.#given.source) return 'unavailable';
-    if (['install', 'update'].includes(this.#operations.get(pluginId) ?? '')) return 'downloading';
-    if (this.#damaged.has(pluginId)) return 'damaged';
-    if (this.#atWork.has(pluginId)) return hasUpdate ? 'update-available' : 'active';
-    if (hasFailed) return 'failed';
-    const { installed, enabled } = this.#snapshots.get(pluginId) ?? {};
-    if (!installed) return 'not-installed';
-    if (enabled) return 'starting';
-    return hasUpdate ? 'update-available' : 'installed-disabled';
-  }
-
   #lifecycleOf(entry: DistributionEntry, { current }: InstalledPluginSnapshot): LocalPluginLifecycle {
     // Whether signer and plugin fit is asked when it is started or adopted. Until then it can be removed at least.
     const signer = { keyId: current.signerKeyId, publicKeySha256: current.signerPublicKeySha256 };
     const lifecycle = this.#requireSource().lifecycleFor(entry, signer);
-    this.#lifecycles.set(entry.id, lifecycle);
+    this.#recordOf(entry.id).lifecycle = lifecycle;
     return lifecycle;
   }
 
@@ -439,7 +390,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   }
 
   #requireDisabled(pluginId: string): LocalPluginLifecycleSnapshot {
-    const snapshot = this.#snapshots.get(pluginId);
+    const { snapshot } = this.#recordOf(pluginId);
     if (!snapshot?.installed) throw refusal('PLUGIN_NOT_INSTALLED', '官方插件尚未安装');
     const isStill = snapshot.hostState === 'stopped' || snapshot.hostState === 'failed';
     if (snapshot.enabled || !isStill) throw refusal('PLUGIN_RUNNING', '请先显式停用插件');
@@ -452,8 +403,3 @@ export class ProductPluginDistribution implements PluginDistribution {
     this.#changes.emit('change');
   }
 }
-
-const nothingPossible = {
-  ...{ canInstall: false, canEnable: false, canDisable: false, canUpdate: false },
-  ...{ canRollback: false, canUninstall: false, canClearData: false },
-};

@@ -29,7 +29,7 @@ export class InstallRoot {
   readonly #plugins: string;
   /** The lock refuses whoever comes second. That is for other programs, not for our own parts. */
   readonly #queue = new SerialQueue();
-  /** Once is enough. */
+  /** Each is logged once a run. */
   readonly #told = new Set<string>();
 
   constructor(given: InstallRootOptions) {
@@ -42,7 +42,7 @@ export class InstallRoot {
     return new PluginFolder(join(this.#plugins, pluginId), pluginId, { trustedKeys, disk, tell: this.#tell });
   }
 
-  /** Fails for a damaged plugin. What is whole can be read whatever the disk and other programs do. */
+  /** Fails for a damaged plugin. Needs neither the lock nor room on the disk: tidying up may fail. */
   async read(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     return this.#queue.run(async () => {
       const found = await this.#look(pluginId);

@@ -39,7 +39,7 @@ export const nothingFound: FoundPlugin = { state: null, snapshot: null, leftover
 interface Given {
   trustedKeys: TrustedSigningKeys;
   disk: PatientDisk;
-  /** Hears of whatever is wrong and stops nobody. */
+  /** For the log: damaged and strange files that stop nothing. */
   tell(error: PluginInstallV1Error): void;
 }
 

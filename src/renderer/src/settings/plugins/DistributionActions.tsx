@@ -7,6 +7,7 @@ import {
   PluginManagementDanger,
 } from '../management/PluginManagementActions.tsx';
 import { pluginCenterTexts } from './pluginCenterTexts.ts';
+import { distributionLabels } from './pluginLabels.ts';
 
 interface DistributionActionsProps {
   item: PluginCenterItem;
@@ -36,11 +37,7 @@ export function DistributionActions(props: DistributionActionsProps) {
   const isOut = actionsDisabled || operation !== null;
   const [isClearing, setIsClearing] = useState(false);
 
-  const labels = {
-    ...texts,
-    ...(installation.state === 'damaged' && { install: texts.reinstall }),
-    ...(canDisable && { enable: texts.restart }),
-  };
+  const labels = distributionLabels(installation, language);
   const offers = [
     canInstall && 'install',
     canEnable && 'enable',

@@ -114,6 +114,10 @@ test('a failed card says what happened, and names a button that is there', () =>
     ],
     [{ lifecycleState: 'disabled', runtimeErrorCode: 'SAFE_MODE' }, 'Safe mode keeps it off; press “Revalidate'],
     [fetched({ state: 'damaged', failedOperation: 'enable' }), 'Its files are damaged; press “Install again”'],
+    [
+      failed('install', 'DISK_FULL', { state: 'damaged' }),
+      'The disk is full; make some room, then press “Install again”',
+    ],
     [failed('install', 'HASH_MISMATCH'), 'The download failed; press “Install plugin”'],
     [failed('update', 'DISK_FULL'), 'The disk is full; make some room, then press “Update plugin”'],
     [failed('enable', 'DISTRIBUTION_FAILED'), 'It did not start; press “Enable”'],

@@ -226,7 +226,7 @@ const en: PluginCenterTexts = {
     enable: 'It did not start',
     disable: 'It could not be disabled',
   },
-  stillFailed: (names) => `Still not running: ${names.join(', ')}. Their cards tell what to do.`,
+  stillFailed: (names) => `Still not running: ${names.join(', ')}. Each card tells what to do.`,
   userDisabled: 'Not enabled',
   userEnabledDetail: 'This bundled feature is currently allowed to run.',
   userDisabledDetail: 'Its code and local data remain installed, but it is not currently running and can be enabled.',

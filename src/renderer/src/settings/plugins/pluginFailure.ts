@@ -1,6 +1,7 @@
 import type { PluginCenterItem } from '../../../../shared/plugins.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { type PluginCenterTexts, pluginCenterTexts } from './pluginCenterTexts.ts';
+import { distributionLabels } from './pluginLabels.ts';
 
 type Failure = keyof PluginCenterTexts['failures'] | 'diskFull' | 'doesNotFit';
 
@@ -26,7 +27,7 @@ const byCode: Readonly<Record<string, Failure>> = {
 /** What is wrong with a plugin and which button helps, in one sentence. None while nothing is. */
 export function pluginFailure(item: PluginCenterItem, language: Language): string | null {
   const texts = pluginCenterTexts[language];
-  const { lifecycleState, runtimeErrorCode, installation, bundled, userEnabled } = item;
+  const { lifecycleState, runtimeErrorCode, installation, bundled } = item;
   const say = (failure: Failure, button: string) =>
     failure === 'diskFull' || failure === 'doesNotFit'
       ? texts[failure](button)
@@ -37,11 +38,14 @@ export function pluginFailure(item: PluginCenterItem, language: Language): strin
     return say(byCode[runtimeErrorCode ?? ''] ?? 'enable', texts.retry);
   }
   const { state, errorCode, failedOperation, canUpdate, canDisable } = installation;
-  if (state === 'damaged') return texts.filesDamaged(texts.reinstall);
+  const labels = distributionLabels(installation, language);
+  if (state === 'damaged' && failedOperation !== 'install' && failedOperation !== 'uninstall') {
+    return texts.filesDamaged(labels.install);
+  }
   if (!failedOperation) return null;
   const failure = byCode[errorCode ?? ''] ?? failedOperation;
   if (failure === 'doesNotFit') {
-    return say(failure, canUpdate ? texts.update : canDisable ? texts.disable : texts.refreshCatalog);
+    return say(failure, canUpdate ? labels.update : canDisable ? labels.disable : texts.refreshCatalog);
   }
-  return say(failure, failedOperation === 'enable' && userEnabled ? texts.restart : texts[failedOperation]);
+  return say(failure, labels[failedOperation]);
 }

@@ -1,4 +1,5 @@
 import type {
+  DistributionOperation,
   PluginCenterItem,
   PluginInstallation,
   PluginLifecycleState,
@@ -77,6 +78,20 @@ export const installationStateText = (state: PluginInstallation['state'], langua
 
 export const privacyLevelText = (level: PluginPrivacyLevel, language: Language): string =>
   privacyLevels[level][language];
+
+/** The buttons of a fetched plugin. */
+export function distributionLabels(
+  { state, canDisable }: PluginInstallation,
+  language: Language,
+): Record<DistributionOperation, string> {
+  const texts = pluginCenterTexts[language];
+  return {
+    ...texts,
+    install: state === 'damaged' ? texts.reinstall : texts.install,
+    // One that can be switched off and on is on, and does not run.
+    enable: canDisable ? texts.restart : texts.enable,
+  };
+}
 
 const implementations = {
   'plugin-host': 'pluginHost',
