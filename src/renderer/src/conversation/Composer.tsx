@@ -5,7 +5,7 @@ import { formatErrorMessage } from '../kit/errorMessages.ts';
 import { onFirstClick } from '../kit/firstClick.ts';
 import { isForInputMethod } from '../kit/inputMethod.ts';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
-import { useReminderProposalFlow } from '../kit/reminders/useReminderProposalFlow.ts';
+import { useReminderProposalFlow } from '../kit/reminders/reminderProposalFlow.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import type { ConversationCenter } from './conversationCenter.ts';
 import { useTexts } from './conversationCenterTexts.ts';

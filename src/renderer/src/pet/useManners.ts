@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ProactiveUiBusy } from '../../../shared/proactive.ts';
 import type { DockMode } from '../../../shared/values.ts';
-import type { Composer } from './composer/useComposer.ts';
+import type { Composer } from './composer/composer.ts';
 import { petApi } from './petApi.ts';
 
 /** The composer follows the user's choice and steps aside for everything that moves the pet. */

@@ -10,8 +10,8 @@ import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
 import { reminderDraftFromInterpretation } from './reminderDraft.ts';
+import type { ReminderProposalFlow, ReminderProposalState } from './reminderProposalFlow.ts';
 import { momentText } from './reminderTime.ts';
-import type { ReminderProposalFlow, ReminderProposalState } from './useReminderProposalFlow.ts';
 
 interface ReminderProposalCardProps extends ReminderProposalState {
   language: Language;

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { ReminderInterpretation, ReminderProposal } from '../../../../shared/reminders.ts';
 import { reminderDraftFromInterpretation } from './reminderDraft.ts';
+import { ReminderProposalFlow } from './reminderProposalFlow.ts';
 import { parseDate, parseTime } from './reminderTime.ts';
-import { ReminderProposalFlow } from './useReminderProposalFlow.ts';
 
 const due = new Date(2030, 4, 6, 7, 8);
 const proposal = {

@@ -3,7 +3,7 @@ import type { AgentActivity, AgentRuntimeOverview, AgentSurface } from '../../..
 import { ManualClock } from '../../../../shared/clock.ts';
 import { petTexts } from '../../../../shared/i18n/pet.ts';
 import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.ts';
-import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
 import { AgentNews } from './agentNews.ts';
 import { ordinalLabel } from './agentSessionAliases.ts';
 import { NoticeTeller } from './noticeTeller.ts';

@@ -1,6 +1,6 @@
 import type { PetTexts } from '../../../../shared/i18n/pet.ts';
 import type { AgentStatusPresentation, AgentStatusSource } from '../bubbles/agentStatus.ts';
-import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import type { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
 import { type AgentNoticeSource, type AgentRuntimeNotice, defaultAgentSurface } from './agentNotices.ts';
 import { AgentSessionAliases } from './agentSessionAliases.ts';
 import type { PendingNotices } from './pendingNotices.ts';

@@ -4,7 +4,7 @@ import { AgentStatusPanel } from './AgentStatusPanel.tsx';
 import type { AgentStatusPresentation } from './agentStatus.ts';
 import { BubbleContent } from './BubbleContent.tsx';
 import type { BubbleKind } from './bubbleKinds.tsx';
-import type { BubbleEntry } from './bubbleLifecycle.ts';
+import type { BubbleEntry } from './bubbleLifecycleState.ts';
 
 interface SpeechBubbleProps {
   kind: BubbleKind;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../../../shared/clock.ts';
 import type { BubbleKind, BubblePresentation } from './bubbleKinds.tsx';
-import { BubbleLifecycle } from './useBubbleLifecycle.ts';
+import { BubbleLifecycle } from './bubbleLifecycle.ts';
 
 /** A pet that is asked to speak. Bubbles are named by their source. */
 function speakingPet() {

@@ -3,12 +3,12 @@ import { characterFaces, cutOut } from '../../../../shared/characterResources/fa
 import { idleTossVisual, type TossVisualState } from '../../../../shared/petWindow.ts';
 import { type CharacterId, defaultCharacterId } from '../../../../shared/values.ts';
 import { getCharacterRendererProfile } from '../../kit/characterResources.ts';
-import { setCharacterHitTest } from '../characterHitTest.ts';
+import { setCharacterHitTest } from '../characterOutline.ts';
 import { pageTime } from '../pageTime.ts';
 import { Stroke } from '../petLongPressModes/Stroke.tsx';
 import { resolveTossRenderProfile } from '../petLongPressModes/toss/tossRenderProfile.ts';
 import { calmShake, type ShakeState } from '../petShakeDizzy/shakeState.ts';
-import type { ReactionRequest } from '../reactions/semanticReactions.ts';
+import type { ReactionRequest } from '../reactions/reactionQueue.ts';
 import { AmbientMotion } from './AmbientMotion.tsx';
 import './character.css';
 import { isAmbientMotionId } from './characterPictures.ts';

@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useEffectEvent, useRef } from 'react';
 import type { CharacterRendererProfile } from '../../kit/characterResources.ts';
-import { setCharacterHitTest } from '../characterHitTest.ts';
+import { setCharacterHitTest } from '../characterOutline.ts';
 import { hitWhereDrawn } from './hitMask.ts';
 
 const poses = ['neutralUrl', 'sleepingUrl', 'dizzyRestUrl', 'feignClosedUrl'] as const;

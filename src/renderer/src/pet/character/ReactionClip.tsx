@@ -1,6 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import type { CharacterId } from '../../../../shared/values.ts';
-import type { ReactionRequest } from '../reactions/semanticReactions.ts';
+import type { ReactionRequest } from '../reactions/reactionQueue.ts';
 import { reactionStickerFor } from './characterPictures.ts';
 import { Film } from './Film.tsx';
 

@@ -1,4 +1,4 @@
-import { setCharacterHitTest } from '../characterHitTest.ts';
+import { setCharacterHitTest } from '../characterOutline.ts';
 import { type EdgeTurn, edgeTurnOf } from './edgeTurn.ts';
 
 /** How much there is of each pixel of a picture. */

@@ -5,7 +5,7 @@ import type { Language } from '../../../../shared/values.ts';
 import { useDraft } from '../../kit/draft.ts';
 import { isForInputMethod } from '../../kit/inputMethod.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
-import type { Composer } from './useComposer.ts';
+import type { Composer } from './composer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
 
 interface ChatFieldProps {

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import type { Off } from '../../../../shared/emitter.ts';
 import { idleMotionTiming } from '../character/petBehavior.ts';
-import { hitTestCharacter, onCharacterOutlineChange } from '../characterHitTest.ts';
+import { hitTestCharacter, onCharacterOutlineChange } from '../characterOutline.ts';
 import { petApi } from '../petApi.ts';
 import type { PetInteractionState } from './petInteractions.ts';
 

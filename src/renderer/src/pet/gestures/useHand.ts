@@ -1,6 +1,6 @@
 import { type PointerEvent, useState } from 'react';
 import { usePart } from '../../kit/live.ts';
-import type { Composer } from '../composer/useComposer.ts';
+import type { Composer } from '../composer/composer.ts';
 import type { PetPlace } from '../petPlace.ts';
 import type { Voice } from '../speech/useVoice.ts';
 import { useDeferredAction } from '../timing/useDeferredAction.ts';

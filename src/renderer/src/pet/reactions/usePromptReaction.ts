@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ProactivePrompt } from '../../../../shared/proactive.ts';
-import type { SemanticEventKind } from './semanticReactions.ts';
-import type { SemanticReactions } from './useSemanticReactions.ts';
+import type { SemanticEventKind } from './reactionQueue.ts';
+import type { SemanticReactions } from './semanticReactions.ts';
 
 function eventOf(prompt: ProactivePrompt): SemanticEventKind {
   const isBedtime =

@@ -1,6 +1,6 @@
 import type { Language } from '../../../../shared/values.ts';
 import { ReminderProposalCard } from '../../kit/reminders/ReminderProposalCard.tsx';
-import type { ReminderProposalFlow } from '../../kit/reminders/useReminderProposalFlow.ts';
+import type { ReminderProposalFlow } from '../../kit/reminders/reminderProposalFlow.ts';
 
 /** Beside the pet, while a reminder waits to be confirmed. */
 export function ReminderCard({ flow, language }: { flow: ReminderProposalFlow; language: Language }) {

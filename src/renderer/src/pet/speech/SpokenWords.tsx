@@ -3,12 +3,12 @@ import { petTexts } from '../../../../shared/i18n/pet.ts';
 import type { Language } from '../../../../shared/values.ts';
 import type { Answering } from '../bubbles/BubbleActions.tsx';
 import { answersTo, bubbleKinds, wordsOf } from '../bubbles/bubbleKinds.tsx';
-import type { BubbleEntry } from '../bubbles/bubbleLifecycle.ts';
+import type { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
+import type { BubbleEntry } from '../bubbles/bubbleLifecycleState.ts';
 import { CompactProactiveBubble } from '../bubbles/CompactProactiveBubble.tsx';
 import { DockedReminderCard } from '../bubbles/DockedReminderCard.tsx';
 import { ReminderHeading } from '../bubbles/ReminderHeading.tsx';
 import { SpeechBubble } from '../bubbles/SpeechBubble.tsx';
-import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
 import { petApi } from '../petApi.ts';
 
 interface SpokenWordsProps extends Pick<Answering, 'conversation' | 'reminders' | 'feedback'> {

@@ -5,8 +5,8 @@ import type { DesktopArchiveResult } from '../../../../shared/petWindow.ts';
 import type { TapReply } from '../../../../shared/proactive.ts';
 import { maxArchiveItems } from '../../../../shared/values.ts';
 import type { BubbleTopics, Words } from '../bubbles/bubbleKinds.tsx';
-import type { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
-import type { Composer } from '../composer/useComposer.ts';
+import type { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
+import type { Composer } from '../composer/composer.ts';
 import type { DesktopConversation } from '../conversation/desktopConversation.ts';
 
 export const archiveKeyStart = 'desktop-archive:';

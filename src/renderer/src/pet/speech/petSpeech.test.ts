@@ -9,9 +9,9 @@ import type { CharacterId, DockEdge, GuideId } from '../../../../shared/values.t
 import { Live } from '../../kit/live.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
 import { PendingNotices } from '../agentNotices/pendingNotices.ts';
-import { BubbleLifecycle } from '../bubbles/useBubbleLifecycle.ts';
+import { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
 import { DesktopConversation } from '../conversation/desktopConversation.ts';
-import { SemanticReactions } from '../reactions/useSemanticReactions.ts';
+import { SemanticReactions } from '../reactions/semanticReactions.ts';
 import { PetReplies } from './petReplies.ts';
 import { PetSpeech } from './petSpeech.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';

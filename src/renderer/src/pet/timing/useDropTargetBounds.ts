@@ -1,6 +1,6 @@
 import { useCallback, useRef } from 'react';
 import { dropTargetInnerRect } from '../../kit/characterResources.ts';
-import { noteCharacterMove } from '../characterHitTest.ts';
+import { noteCharacterMove } from '../characterOutline.ts';
 import { petApi } from '../petApi.ts';
 
 /** As long as the character may be on its way after something moved it. */

@@ -4,7 +4,7 @@ import {
   type ReactionQueueAction,
   type SemanticEventKind,
   semanticReactionReducer,
-} from './semanticReactions.ts';
+} from './reactionQueue.ts';
 
 /** A queue that is told things at given milliseconds, and answers the sticker that plays then. */
 function startQueue() {
