@@ -120,8 +120,12 @@ test('a failed card says what happened, and names a button that is there', () =>
     ],
     [failed('install', 'HASH_MISMATCH'), 'The download failed; press “Install plugin”'],
     [failed('update', 'DISK_FULL'), 'The disk is full; make some room, then press “Update plugin”'],
-    [failed('enable', 'DISTRIBUTION_FAILED'), 'It did not start; press “Enable”'],
-    [failed('enable', 'PROCESS_EXITED', { canDisable: true }), 'It stopped unexpectedly; press “Restart”'],
+    [failed('enable', 'DISTRIBUTION_FAILED', { canEnable: true }), 'It did not start; press “Enable”'],
+    [failed('enable', 'STATE_UNAVAILABLE'), 'It did not start; press “Revalidate plugin framework”'],
+    [
+      failed('enable', 'PROCESS_EXITED', { canEnable: true, canDisable: true }),
+      'It stopped unexpectedly; press “Restart”',
+    ],
     [
       failed('enable', 'WRONG_SIGNER', { canDisable: true }),
       'It does not fit this version of Vantrel Pal; press “Disable”',

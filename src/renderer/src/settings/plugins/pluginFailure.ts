@@ -47,5 +47,6 @@ export function pluginFailure(item: PluginCenterItem, language: Language): strin
   if (failure === 'doesNotFit') {
     return say(failure, canUpdate ? labels.update : canDisable ? labels.disable : texts.refreshCatalog);
   }
-  return say(failure, labels[failedOperation]);
+  // Where nobody knows what is installed, the plugin has no buttons of its own.
+  return say(failure, failedOperation === 'enable' && !installation.canEnable ? texts.retry : labels[failedOperation]);
 }
