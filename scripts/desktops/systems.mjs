@@ -25,7 +25,7 @@ const basis = `
 
 /** All X screens of a machine share its network, and with it their numbers: this one takes any that is free. */
 const onVirtualScreen = (/** @type {string} */ start, options = '') => `
-  Xvfb -displayfd 3 -screen 0 1600x900x24 -nolisten tcp ${options} 3> $XDG_RUNTIME_DIR/display &
+  Xvfb -displayfd 3 -screen 0 1600x900x24 -dpi 96 -nolisten tcp ${options} 3> $XDG_RUNTIME_DIR/display &
   until [ -s $XDG_RUNTIME_DIR/display ]; do sleep 0.1; done
   export DISPLAY=:$(cat $XDG_RUNTIME_DIR/display)
   dbus-update-activation-environment --all
@@ -44,8 +44,10 @@ const gnome = {
   name: 'GNOME',
   release: 'trixie',
   packages: 'gnome-shell gnome-settings-daemon gnome-shell-extension-appindicator nautilus xwayland',
-  // GNOME begins with an overview, which hides the pet.
-  settle: `gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell \
+  // Its session would start what tells X programs their scale. It begins with an overview, which hides the pet.
+  settle: `
+    pgrep gsd-xsettings || setsid -f /usr/libexec/gsd-xsettings
+    gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell \
     --method org.freedesktop.DBus.Properties.Set org.gnome.Shell OverviewActive '<false>'`,
 };
 const gnomeSettings = `
@@ -84,7 +86,7 @@ export const desktops = {
     ...gnome,
     // In its unsafe mode the shell lets everybody take pictures and move the pointer.
     start: `${gnomeSettings}
-      gnome-shell --headless --unsafe-mode --wayland-display wayland-0 --virtual-monitor 1600x900`,
+      gnome-shell --headless --unsafe-mode --wayland-display wayland-0 --virtual-monitor 1920x1080`,
     environment: wayland,
   },
 };

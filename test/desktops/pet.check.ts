@@ -6,7 +6,7 @@ import type { Point } from '../../src/shell/desktop.ts';
 import { reachFor } from '../harness/livingPet.ts';
 import { startPet } from '../harness/pet.ts';
 import { until } from '../harness/until.ts';
-import { type Picture, RealScreen, readPicture } from './realScreen.ts';
+import { canScale, type Picture, RealScreen, readPicture } from './realScreen.ts';
 import { spreadSheet } from './sheet.ts';
 
 async function startHere() {
@@ -51,6 +51,21 @@ test('what it says can be read and answered', async () => {
   await screen.keep('words');
   await window.click('Look around first');
   await window.miss('Look around first');
+});
+
+test.runIf(canScale)('it is seen whole when the scale of the display changes', async () => {
+  const { screen, window } = await startHere();
+  /** Its head, on the right. */
+  const look = async (scale: number) => {
+    const { x, y, width, height } = await window.see({ css: '.pet-drag' });
+    return (await colourAt(screen, [{ x: scale * (x + 0.6 * width), y: scale * (y + 0.35 * height) }]))[0];
+  };
+  const head = await look(1);
+  for (const scale of [2, 1]) {
+    await screen.setScale(scale);
+    await until(`the pet at ${scale}`, async () => (await look(scale)) === head);
+    await screen.keep(`scale-${scale}`);
+  }
 });
 
 test('a click on it is for it, and one beside it for what lies there, at once', async () => {

@@ -14,16 +14,30 @@ export const desktop = process.env.VANTREL_DESKTOP ?? '';
 /** The virtual screen on which a whole Wayland desktop is one window. */
 const outside = 'DISPLAY=:$(cat $XDG_RUNTIME_DIR/display)';
 
-/** How to take a picture of the screen, and who moves the pointer where xdotool cannot. */
-const means: Record<string, { look: string; hand?: string }> = {
+/** Lines for the shell, where a desktop has its own ways. */
+interface Means {
+  /** Takes a picture of the screen. */
+  look?: string;
+  /** Moves the pointer where xdotool cannot. */
+  hand?: string;
+  /** Changes the scale at once. */
+  scale?: string;
+}
+
+const means: Record<string, Means> = {
+  xfce: { scale: 'xfconf-query -c xsettings -p /Gdk/WindowScalingFactor -n -t int -s "$1"' },
+  mate: { scale: 'gsettings set org.mate.interface window-scaling-factor "$1"' },
   gnome: {
+    scale: 'gdctl set --logical-monitor --primary --scale "$1" --monitor Meta-0',
     look: `gdbus call --session --dest org.gnome.Shell.Screenshot --object-path /org/gnome/Shell/Screenshot \
       --method org.gnome.Shell.Screenshot.Screenshot false false "$1"`,
     hand: `exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
   },
   'kde-wayland': { look: `${outside} import -window root "$1"`, hand: `${outside} exec /usr/bin/xdotool "$@"` },
 };
-const { look, hand } = means[desktop] ?? { look: 'import -window root "$1"' };
+const { look = 'import -window root "$1"', hand, scale } = means[desktop] ?? {};
+
+export const canScale = scale !== undefined;
 
 export interface Picture {
   width: number;
@@ -63,6 +77,10 @@ export class RealScreen extends VirtualScreen {
     const path = join(this.runtime, 'screen.png');
     await this.savePicture(path);
     return readPicture(path);
+  }
+
+  override async setScale(density: number): Promise<void> {
+    await run('sh', ['-c', scale!, 'sh', String(density)], { env: this.environment });
   }
 
   override async savePicture(path: string): Promise<void> {
