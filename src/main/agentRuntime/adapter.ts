@@ -14,7 +14,8 @@ export interface PluginProbe {
   integration: 'not_configured' | 'installed' | 'disabled' | 'broken';
   installedVersion: string | null;
   capabilityDigest: string | null;
-  installationPath?: string;
+  /** The agent loads it from another folder than ours, as after the pet's data was moved. */
+  isElsewhere?: boolean;
   errorCode?: 'DEPENDENCY_UNAVAILABLE' | null;
 }
 
@@ -25,6 +26,13 @@ export interface SoftwareProbe {
   command: string | null;
 }
 
+export const missingSoftwareProbe: SoftwareProbe = { availability: 'not_found', version: null, command: null };
+export const pluginProbe = (
+  integration: PluginProbe['integration'],
+  errorCode: 'DEPENDENCY_UNAVAILABLE' | null = null,
+): PluginProbe => ({ integration, installedVersion: null, capabilityDigest: null, errorCode });
+export const brokenPluginProbe = pluginProbe('broken');
+
 export interface AgentRuntimeAdapter {
   /** Installs the integration in the agent and checks the result. */
   install(): Promise<AgentConnectionResult>;
@@ -34,8 +42,8 @@ export interface AgentRuntimeAdapter {
   /** Throws when the integration is missing or damaged. */
   selfTest(): Promise<void>;
   uninstall(): Promise<void>;
-  /** For agents that cannot be asked by a command of their own. */
-  probePlugin?(): Promise<PluginProbe>;
+  /** Looks up our plugin in the agent. A rejection counts as a broken plugin. */
+  probePlugin(): Promise<PluginProbe>;
   /** DeepSeek Harness only: installs it with this pet in its page. */
   installPet?(petId: string): Promise<AgentConnectionResult>;
   /** Called when the pet quits. */

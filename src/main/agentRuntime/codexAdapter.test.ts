@@ -7,8 +7,9 @@ import { OutsideTools } from '../base/outsideTools.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { CodexAdapter, type CodexAdapterGiven } from './codexAdapter.ts';
 import { codexHookLauncherPath, codexHookLauncherScript } from './codexLauncher.ts';
-import { normalizeGithubSource } from './codexPlugin.ts';
+import { findCodexPlugin, normalizeGithubSource } from './codexPlugin.ts';
 import { AgentRuntimeEventSchema } from './events.ts';
+import { integrations } from './integrations.ts';
 
 let program: string;
 let home: string;
@@ -123,6 +124,19 @@ test.skipIf(areAgentsReal)('a Codex that cannot do it is left as it was', async 
   await expect(link({ version: '0.3.0' })).rejects.toThrow('CODEX_PLUGIN_INSTALL_NOT_VERIFIED');
   expect([existsSync(launcherPath()), existsSync(ownMarketplace())]).toEqual([false, false]);
   expect((await ask('plugin', 'marketplace', 'list')).marketplaces).toEqual([]);
+});
+
+test('the plugin list of Codex is read for what it says', async () => {
+  const find = (list: unknown) => findCodexPlugin(async () => JSON.stringify(list));
+  const look = (entry: object) => find({ installed: [5, { name: 'other' }, { name: 'vantrel-pal', ...entry }] });
+  const ours = { marketplaceName: 'vantrel-pal', installed: true, enabled: true, version: '0.4.0' };
+  const { capabilityDigest } = integrations.codex;
+  expect(await look(ours)).toMatchObject({ integration: 'installed', installedVersion: '0.4.0', capabilityDigest });
+  expect(await look({ ...ours, version: '0.3.0' })).toMatchObject({ integration: 'installed', capabilityDigest: null });
+  expect(await look({ ...ours, enabled: false })).toMatchObject({ integration: 'disabled', installedVersion: '0.4.0' });
+  expect((await look({ ...ours, marketplaceName: 'of somebody' })).integration).toBe('not_configured');
+  expect((await find({})).integration).toBe('not_configured');
+  await expect(findCodexPlugin(async () => 'Error')).rejects.toThrow();
 });
 
 test('a repository is known under all its addresses', () => {

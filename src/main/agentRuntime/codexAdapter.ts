@@ -1,10 +1,11 @@
 import { type OutsideTools, ToolError } from '../base/outsideTools.ts';
-import type { AgentConnectionResult, AgentRuntimeAdapter } from './adapter.ts';
-import { CodexPlugin, type CodexPluginGiven, type RunCodex } from './codexPlugin.ts';
+import type { AgentConnectionResult, AgentRuntimeAdapter, PluginProbe } from './adapter.ts';
+import { CodexPlugin, type CodexPluginGiven, findCodexPlugin, type RunCodex } from './codexPlugin.ts';
 import { askCommand, type Machine, type ResolveCommand, versionText } from './commandLookup.ts';
 
 const limits = { timeLimitMs: 15_000, outputLimitBytes: 1_048_576 };
 const versionTimeLimitMs = 5000;
+const listTimeLimitMs = 10_000;
 
 export interface CodexAdapterGiven extends CodexPluginGiven {
   machine: Machine;
@@ -47,6 +48,11 @@ export class CodexAdapter implements AgentRuntimeAdapter {
 
   uninstall(): Promise<void> {
     return this.#plugin.uninstall(this.#codex());
+  }
+
+  async probePlugin(): Promise<PluginProbe> {
+    const command = this.#given.resolveCommand('codex');
+    return findCodexPlugin((...words) => this.#run(command, words, listTimeLimitMs));
   }
 
   async #find(): Promise<AgentConnectionResult> {

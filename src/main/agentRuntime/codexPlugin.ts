@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { asRecord } from '../../shared/json.ts';
 import { systemDisk } from '../base/disk.ts';
-import { agentRuntimeError } from './adapter.ts';
+import { agentRuntimeError, type PluginProbe, pluginProbe } from './adapter.ts';
 import { codexHookCommand, codexHookLauncherScript, codexLauncherMarks, LauncherFile } from './codexLauncher.ts';
 import type { ScriptRunner } from './hookCommand.ts';
 import { type HookPluginDefinition, writeHookPluginMarketplace } from './hookMarketplace.ts';
@@ -103,10 +103,9 @@ export class CodexPlugin {
 
   /** Throws unless Codex lists our plugin as enabled and in the current version. */
   async verify(codex: RunCodex): Promise<void> {
-    const isFine = (await ourPlugins(codex)).some(
-      ({ enabled, version }) => enabled === true && version === integrations.codex.pluginVersion,
-    );
-    if (!isFine) throw new Error('CODEX_PLUGIN_INSTALL_NOT_VERIFIED');
+    const { integration, installedVersion } = await findCodexPlugin(codex);
+    if (integration !== 'installed' || installedVersion !== integrations.codex.pluginVersion)
+      throw new Error('CODEX_PLUGIN_INSTALL_NOT_VERIFIED');
   }
 
   async selfTest(codex: RunCodex): Promise<void> {
@@ -119,7 +118,8 @@ export class CodexPlugin {
     const { ownMarketplace } = this.#given;
     // While a registered folder is missing, Codex lists nothing at all.
     if (!this.#given.userMarketplace && !existsSync(ownMarketplace)) await this.#writeOwnMarketplace();
-    if ((await ourPlugins(codex)).length > 0) await codex('plugin', 'remove', plugin, '--json');
+    if ((await findCodexPlugin(codex)).integration !== 'not_configured')
+      await codex('plugin', 'remove', plugin, '--json');
     this.#launcher.write(undefined);
     const marketplace = await findMarketplace(codex);
     if (!marketplace) systemDisk.removeFolder(ownMarketplace);
@@ -185,10 +185,20 @@ async function listOf(codex: RunCodex, key: string, ...words: string[]): Promise
   return Array.isArray(list) ? list.map(asRecord).filter((entry) => entry !== undefined) : [];
 }
 
-const ourPlugins = async (codex: RunCodex) =>
-  (await listOf(codex, 'installed', 'plugin', 'list')).filter(
-    (entry) => entry.name === name && entry.marketplaceName === name && entry.installed === true,
-  );
+/** Rejects when Codex cannot list its plugins. */
+export async function findCodexPlugin(codex: RunCodex): Promise<PluginProbe> {
+  const named = (await listOf(codex, 'installed', 'plugin', 'list')).filter((entry) => entry.name === name);
+  const ours =
+    named.find(({ marketplaceName }) => marketplaceName === name) ??
+    named.find(({ marketplaceName }) => marketplaceName === undefined);
+  if (ours?.installed !== true) return pluginProbe('not_configured');
+  const installedVersion = typeof ours.version === 'string' ? ours.version : null;
+  if (ours.enabled !== true) return { ...pluginProbe('disabled'), installedVersion };
+  const { pluginVersion, capabilityDigest } = integrations.codex;
+  // The list contains no digest: the version stands for it.
+  const isCurrent = installedVersion === pluginVersion;
+  return { ...pluginProbe('installed'), installedVersion, capabilityDigest: isCurrent ? capabilityDigest : null };
+}
 
 async function findMarketplace(codex: RunCodex): Promise<Marketplace | undefined> {
   const all = await listOf(codex, 'marketplaces', 'plugin', 'marketplace', 'list');

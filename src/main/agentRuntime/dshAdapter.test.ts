@@ -17,6 +17,7 @@ import { OutsideTools } from '../base/outsideTools.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { DshAdapter, type DshAdapterGiven } from './dshAdapter.ts';
 import { ensureDshBridgeToken } from './dshBundle.ts';
+import { integrations } from './integrations.ts';
 
 let home: string;
 let command: string;
@@ -71,6 +72,10 @@ test('linked, it keeps the chosen pet; unlinked, DeepSeek Harness knows nothing 
   const ours = adapter();
   expect(await ours.install()).toEqual({ version: '0.1.0-rc.8', connected: false });
   expect([chosenPet(), linked()]).toEqual(['mossbell', ['@vantrel/dsh-vantrel-pal']]);
+  const { pluginVersion, capabilityDigest } = integrations.dsh;
+  const found = { integration: 'installed', installedVersion: pluginVersion, capabilityDigest };
+  expect(await ours.probePlugin()).toMatchObject({ ...found, isElsewhere: false });
+  expect(await adapter({ bundleDirectory: home }).probePlugin()).toMatchObject({ ...found, isElsewhere: true });
   const token = readFileSync(tokenPath(), 'utf8');
   expect(token).toMatch(/^[0-9a-f]{64}$/);
   await expect(ours.installPet('brindel')).rejects.toThrow('DSH_WEB_PET_INVALID');
@@ -83,6 +88,7 @@ test('linked, it keeps the chosen pet; unlinked, DeepSeek Harness knows nothing 
   await expect(ours.selfTest()).rejects.toThrow();
   await ours.uninstall();
   expect(linked()).toEqual([]);
+  expect(await ours.probePlugin()).toMatchObject({ integration: 'not_configured' });
   await ours.uninstall();
 });
 
@@ -91,6 +97,8 @@ test.skipIf(areAgentsReal)('what fails leaves the earlier plugin byte for byte, 
   const unavailable = { runtimeCode: 'DEPENDENCY_UNAVAILABLE', message: 'DSH_PLUGIN_DEPENDENCY_UNAVAILABLE' };
   await expect(adapter({}, noPnpm).install()).rejects.toMatchObject(unavailable);
   expect(existsSync(bundle())).toBe(false);
+  const blind = adapter({}, { fails: { list: 'dsh: PNPM not found on PATH' } });
+  expect(await blind.probePlugin()).toMatchObject({ integration: 'broken', errorCode: 'DEPENDENCY_UNAVAILABLE' });
 
   await adapter().install();
   const before = content();
@@ -107,6 +115,7 @@ test.skipIf(areAgentsReal)('a folder to which DeepSeek Harness may still link st
   // The call fails after the folder was registered.
   await adapter().install();
   rmSync(bundle(), { recursive: true });
+  await expect(adapter().probePlugin()).rejects.toThrow('ENOENT');
   const broken = { fails: { add: 'odd', remove: 'odd', list: 'odd' } };
   await expect(adapter({}, broken).install()).rejects.toThrow('The tool: failed');
   expect([linked().length, existsSync(join(bundle(), 'index.js'))]).toEqual([1, true]);
@@ -127,6 +136,7 @@ test.skipIf(areAgentsReal)(
     const manifest = { dependencies: { [legacy]: home }, unsaved: { [legacy]: true } };
     writeFileSync(join(modules, '../package.json'), JSON.stringify(manifest));
     symlinkSync(home, join(modules, legacy));
+    expect(await adapter().probePlugin()).toMatchObject({ installedVersion: '0.0.0-legacy' });
     await adapter().install();
     expect([linked(), existsSync(join(modules, legacy))]).toEqual([['@vantrel/dsh-vantrel-pal'], false]);
     cpSync(bundle(), join(modules, legacy), { recursive: true });

@@ -1,14 +1,20 @@
-import { lstatSync, unlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, readFileSync, unlinkSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { type DshWebPetId, dshPluginName, isDshWebPetId, legacyDshPluginName } from '../../shared/dshBridge.ts';
-import { asRecord } from '../../shared/json.ts';
-import type { OutsideTools, ToolRun } from '../base/outsideTools.ts';
+import { asRecord, parseJson } from '../../shared/json.ts';
+import { type OutsideTools, ToolError, type ToolRun } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
-import { type AgentConnectionResult, type AgentRuntimeAdapter, agentRuntimeError } from './adapter.ts';
+import {
+  type AgentConnectionResult,
+  type AgentRuntimeAdapter,
+  agentRuntimeError,
+  brokenPluginProbe,
+  type PluginProbe,
+  pluginProbe,
+} from './adapter.ts';
 import { askCommand, type Machine, type ResolveCommand, versionText } from './commandLookup.ts';
-import { dshPluginList, isPnpmMissingError } from './discovery/probes.ts';
 import {
   checkDshPluginBundle,
   type DshPrograms,
@@ -17,12 +23,23 @@ import {
   writeDshPluginBundle,
 } from './dshBundle.ts';
 import { DshHeartbeat, type DshHeartbeatGiven } from './dshHeartbeat.ts';
+import { integrations } from './integrations.ts';
 
 const limits = {
   version: { timeLimitMs: 5000, outputLimitBytes: 1_048_576 },
   change: { timeLimitMs: 60_000, outputLimitBytes: 1_048_576 },
   list: { timeLimitMs: 10_000, outputLimitBytes: 1_048_576 },
 };
+
+/** An earlier plugin under another name. The version makes it one that can be updated. */
+const legacyPlugin: PluginProbe = { ...pluginProbe('installed'), installedVersion: '0.0.0-legacy' };
+
+/** A profile of DeepSeek Harness with the packages that are installed in it, by name. */
+interface Profile {
+  path: string;
+  dependencies: Record<string, unknown>;
+  unsavedDependencies: Record<string, unknown>;
+}
 
 export interface DshAdapterGiven extends DshHeartbeatGiven {
   /** DeepSeek Harness links to this folder, and does not start without it. */
@@ -85,8 +102,37 @@ export class DshAdapter implements AgentRuntimeAdapter {
     });
   }
 
+  async probePlugin(): Promise<PluginProbe> {
+    try {
+      return this.#look(await this.#profiles(this.#given.resolveCommand('dsh')));
+    } catch (error) {
+      if (isPnpmMissingError(error)) return pluginProbe('broken', 'DEPENDENCY_UNAVAILABLE');
+      throw error;
+    }
+  }
+
   async shutdown(): Promise<void> {
     this.#heartbeat.stop();
+  }
+
+  #look([profile]: readonly Profile[]): PluginProbe {
+    const { dependencies = {}, unsavedDependencies = {} } = profile ?? {};
+    const isLegacy = legacyDshPluginName in dependencies || legacyDshPluginName in unsavedDependencies;
+    const entry = asRecord(dependencies[dshPluginName]);
+    if (!entry) return isLegacy ? legacyPlugin : pluginProbe('not_configured');
+    if (typeof entry.path !== 'string') return brokenPluginProbe;
+    const manifest = asRecord(parseJson(readFileSync(join(entry.path, 'package.json'), 'utf8')));
+    const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
+    const installedVersion = textOrNull(manifest?.version);
+    const { pluginVersion, capabilityDigest } = integrations.dsh;
+    const isCurrent = installedVersion === pluginVersion;
+    return {
+      ...pluginProbe('installed'),
+      installedVersion: isLegacy && isCurrent ? legacyPlugin.installedVersion : installedVersion,
+      capabilityDigest:
+        textOrNull(asRecord(manifest?.vantrel)?.capabilityDigest) ?? (isCurrent ? capabilityDigest : null),
+      isElsewhere: !isSamePath(entry.path, this.#given.bundleDirectory, this.#given.machine.platform),
+    };
   }
 
   #link(petId?: DshWebPetId): Promise<AgentConnectionResult> {
@@ -167,9 +213,11 @@ export class DshAdapter implements AgentRuntimeAdapter {
     }
   }
 
-  async #profiles(command: string) {
-    const list: unknown = JSON.parse(await this.#run(command, dshPluginList, limits.list));
-    return (Array.isArray(list) ? list : []).map(asRecord).flatMap((profile) => {
+  async #profiles(command: string): Promise<Profile[]> {
+    const words = ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'];
+    const list: unknown = JSON.parse(await this.#run(command, words, limits.list));
+    if (!Array.isArray(list)) throw new Error('DSH_PLUGIN_LIST_INVALID');
+    return list.map(asRecord).flatMap((profile) => {
       if (typeof profile?.path !== 'string') return [];
       const { path, dependencies, unsavedDependencies } = profile;
       return [
@@ -190,4 +238,15 @@ export class DshAdapter implements AgentRuntimeAdapter {
   #run(command: string, words: readonly string[], limits: ToolRun): Promise<string> {
     return askCommand(this.#given, command, words, limits);
   }
+}
+
+/** DeepSeek Harness manages its plugins with pnpm, which is not always there. */
+function isPnpmMissingError(error: unknown): boolean {
+  const said = error instanceof ToolError ? [error.complaints, error.output] : [];
+  return [String(error), ...said].some((text) => /pnpm not found on PATH/i.test(text));
+}
+
+function isSamePath(a: string, b: string, platform: NodeJS.Platform): boolean {
+  const [one, other] = [resolve(a), resolve(b)];
+  return platform === 'win32' ? one.toLowerCase() === other.toLowerCase() : one === other;
 }

@@ -5,7 +5,7 @@ import type { AgentRuntimeOverview, AgentRuntimeTargetStatus } from '../../share
 import { ManualClock } from '../../shared/clock.ts';
 import { diskIsQuiet } from '../base/diskIsQuiet.fixture.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
-import { type AgentRuntimeAdapter, agentRuntimeError, type PluginEventRouter } from './adapter.ts';
+import { type AgentRuntimeAdapter, agentRuntimeError, type PluginEventRouter, pluginProbe } from './adapter.ts';
 import { initialDiscoverySnapshot } from './discovery/scanner.ts';
 import { AgentRuntimeManager, type AgentRuntimeManagerGiven } from './manager.ts';
 import { sampleEvent } from './sampleEvent.fixture.ts';
@@ -45,6 +45,7 @@ const adapter: AgentRuntimeAdapter = {
   pause: async () => void calls.push('pause'),
   selfTest: call('selfTest', undefined),
   uninstall: call('uninstall', undefined),
+  probePlugin: async () => pluginProbe('not_configured'),
 };
 const scan = async () => {
   calls.push('scan');

@@ -3,9 +3,8 @@ import { join } from 'node:path';
 import { asRecord, parseJson } from '../../shared/json.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { isMissing } from '../base/realFile.ts';
-import type { PluginProbe } from './adapter.ts';
+import { brokenPluginProbe, type PluginProbe, pluginProbe } from './adapter.ts';
 import { DesktopHookPluginAdapter, type DesktopHookPluginGiven } from './desktopHookPlugin.ts';
-import { brokenPluginProbe, pluginProbe } from './discovery/scanner.ts';
 import { type HookPluginDefinition, hookScriptPath } from './hookMarketplace.ts';
 import { integrations } from './integrations.ts';
 

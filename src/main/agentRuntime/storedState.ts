@@ -51,7 +51,7 @@ const oldSessionRecord = z.object({
 });
 
 export const emptyState = (): AgentRuntimeState => ({
-  enabled: { codex: false, dsh: false, qwenwork: false, workbuddy: false },
+  enabled: Object.fromEntries(agentRuntimeIds.map((runtime) => [runtime, false])) as Record<AgentRuntimeId, boolean>,
   instances: new Map(),
   sessions: new Map(),
   dedupe: new Map(),

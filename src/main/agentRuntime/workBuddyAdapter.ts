@@ -1,8 +1,7 @@
 import { join } from 'node:path';
 import { isMissing } from '../base/realFile.ts';
-import type { PluginProbe } from './adapter.ts';
+import { brokenPluginProbe, type PluginProbe, pluginProbe } from './adapter.ts';
 import { DesktopHookPluginAdapter, type DesktopHookPluginGiven } from './desktopHookPlugin.ts';
-import { brokenPluginProbe, pluginProbe } from './discovery/scanner.ts';
 import { type HookPluginDefinition, hookScriptPath, hooksFor, lifecycleHookEvents } from './hookMarketplace.ts';
 import { integrations } from './integrations.ts';
 import {

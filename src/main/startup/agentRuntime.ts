@@ -38,7 +38,6 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
 
   const readProgram = (name: string) => readFileSync(join(app.getAppPath(), 'out/hooks', name), 'utf8');
   const ownFolder = (name: string) => join(userDataDirectory, 'agent-runtime', name);
-  const dshBundle = ownFolder('dsh-plugin');
   const hooks = {
     platform: machine.platform,
     runner: {
@@ -58,7 +57,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   });
   const dsh = new DshAdapter({
     ...shared,
-    bundleDirectory: dshBundle,
+    bundleDirectory: ownFolder('dsh-plugin'),
     petResourceRoot: () => application.resources.nativePetRoot,
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
@@ -86,18 +85,16 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
 
   const probes = defaultDiscoveryProbes({
     ...shared,
-    others: {
-      ...software,
-      qwenWorkPlugin: () => adapters.qwenwork.probePlugin(),
-      workBuddyPlugin: () => adapters.workbuddy.probePlugin(),
-    },
+    // Codex and DeepSeek Harness are asked directly: what their plugins pass on lacks the error and the place.
+    probePlugin: (runtime) => ({ ...adapters, codex, dsh })[runtime].probePlugin(),
+    standIns: software,
   });
   const manager = new AgentRuntimeManager({
     userDataDirectory,
     outboxDirectory: folders.outbox,
     adapters,
     routers,
-    scanner: new AgentRuntimeDiscoveryScanner(probes, dshBundle),
+    scanner: new AgentRuntimeDiscoveryScanner(probes),
     askToolsAnew: (runtime) => probes.askToolsAnew(runtime),
     launcher: new AgentRuntimeLauncher({
       ...shared,

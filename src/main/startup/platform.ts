@@ -6,11 +6,7 @@ import type { ApplicationRuntimeManagerGiven } from '../applicationRuntime/manag
 import type { AnsweringFeatures, Feature } from '../ports/handles.ts';
 import type { FeatureName, Port } from '../ports/table.ts';
 
-type ProbedAdapter = AgentRuntimeAdapter & Required<Pick<AgentRuntimeAdapter, 'probePlugin'>>;
-export interface AgentAdapters extends Record<AgentRuntimeId, AgentRuntimeAdapter> {
-  qwenwork: ProbedAdapter;
-  workbuddy: ProbedAdapter;
-}
+export type AgentAdapters = Record<AgentRuntimeId, AgentRuntimeAdapter>;
 type AgentRouters = AgentRuntimeManagerGiven['routers'];
 
 /**

@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { OutsideTools } from '../../base/outsideTools.ts';
-import type { SoftwareProbe } from '../adapter.ts';
+import { missingSoftwareProbe, type SoftwareProbe } from '../adapter.ts';
 import { localAppData, type Machine, versionText } from '../commandLookup.ts';
-import { missingSoftwareProbe } from './scanner.ts';
 
 const plistLimits = { timeLimitMs: 2000, outputLimitBytes: 16_384 };
 

@@ -4,10 +4,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../../shared/clock.ts';
 import { OutsideTools } from '../../base/outsideTools.ts';
 import { temporaryFolder } from '../../base/temporaryFolder.fixture.ts';
+import { pluginProbe } from '../adapter.ts';
 import { AgentRuntimeStateStore } from '../state.ts';
 import { defaultDiscoveryProbes } from './probes.ts';
 import { isCodexAppProcess, isCodexCliProcess, isQwenWorkProcess, listProcessCommands } from './processes.ts';
-import { AgentRuntimeDiscoveryScanner, pluginProbe } from './scanner.ts';
+import { AgentRuntimeDiscoveryScanner } from './scanner.ts';
 
 let folder: string;
 let tools: OutsideTools;
@@ -64,10 +65,9 @@ test('tools are asked again only for a reason; the rest is looked at each time',
   const asked: string[] = [];
   const run = vi.fn(async (program: string, words: readonly string[]) => {
     if (program === command) asked.push(words.join(' '));
-    return program === command ? '{"installed": []}' : '7 codex exec\n';
+    return program === command ? 'codex 1' : '7 codex exec\n';
   });
   const clock = new ManualClock(Date.now());
-  const none = async () => pluginProbe('not_configured');
   const probes = defaultDiscoveryProbes({
     machine: { platform: 'linux', home: folder, environment: {} },
     tools: { run, groups: new Set() },
@@ -76,7 +76,11 @@ test('tools are asked again only for a reason; the rest is looked at each time',
       throw Object.assign(new Error(), { code: 'ENOENT' });
     },
     clock,
-    others: { dshWeb: async () => 'available', qwenWorkPlugin: none, workBuddyPlugin: none },
+    probePlugin: async (runtime) => {
+      if (runtime !== 'workbuddy') asked.push(runtime);
+      return pluginProbe('not_configured');
+    },
+    standIns: { dshWeb: async () => 'available' },
   });
   const scanner = new AgentRuntimeDiscoveryScanner(probes);
   const context = new AgentRuntimeStateStore('', { clock, report: () => {} }).overview();

@@ -1,8 +1,14 @@
 import { existsSync } from 'node:fs';
 import type { Clock } from '../../../shared/clock.ts';
 import type { AgentRuntimeId } from '../../../shared/values.ts';
-import { type OutsideTools, ToolError } from '../../base/outsideTools.ts';
-import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
+import type { OutsideTools } from '../../base/outsideTools.ts';
+import {
+  brokenPluginProbe,
+  missingSoftwareProbe,
+  type PluginProbe,
+  pluginProbe,
+  type SoftwareProbe,
+} from '../adapter.ts';
 import {
   askCommand,
   type CommandName,
@@ -13,35 +19,29 @@ import {
 } from '../commandLookup.ts';
 import { probeDshWebPort } from '../dshWeb.ts';
 import { probeDesktopSoftware, qwenWorkPaths, readAppBundleVersion, workBuddyInstallPaths } from './desktopSoftware.ts';
-import { parseCodexPluginList, parseDshPluginList } from './pluginLists.ts';
 import { listProcessCommands } from './processes.ts';
 import { RememberedAnswers } from './rememberedAnswers.ts';
-import { brokenPluginProbe, type DiscoveryProbes, missingSoftwareProbe, pluginProbe } from './scanner.ts';
-
-/** Asks DeepSeek Harness for its plugins. */
-export const dshPluginList = ['plugin', '--profile', 'web', 'list', '--depth', '0', '--json'];
+import type { DiscoveryProbes } from './scanner.ts';
 
 const versionLimits = { timeLimitMs: 5000, outputLimitBytes: 65_536 };
-const listLimits = { timeLimitMs: 10_000, outputLimitBytes: 1_048_576 };
 
 interface ProbesGiven {
   machine: Machine;
   tools: Pick<OutsideTools, 'run' | 'groups'>;
   resolveCommand: ResolveCommand;
   clock: Pick<Clock, 'now'>;
-  /** Those that adapters have, and any that take the place of one below. */
-  others: Pick<DiscoveryProbes, 'qwenWorkPlugin' | 'workBuddyPlugin'> & Partial<DiscoveryProbes>;
+  probePlugin: (runtime: AgentRuntimeId) => Promise<PluginProbe>;
+  /** Probes that a test run uses instead of those below. */
+  standIns: Partial<DiscoveryProbes>;
 }
 
 /** Processes, port and files are looked at each time; of the tools, which cost much more, the last answers are kept. */
 export function defaultDiscoveryProbes(
   given: ProbesGiven,
 ): DiscoveryProbes & { askToolsAnew(runtime?: AgentRuntimeId): void } {
-  const { machine, tools, resolveCommand, clock, others } = given;
+  const { machine, tools, resolveCommand, clock, probePlugin, standIns } = given;
   const { platform } = machine;
   const answers = new RememberedAnswers(clock);
-  const ask = (command: string, words: readonly string[], limits: typeof listLimits) =>
-    askCommand(given, command, words, limits);
 
   const qwenWork = qwenWorkPaths(machine);
   const workBuddy = workBuddyInstallPaths(machine);
@@ -67,7 +67,7 @@ export function defaultDiscoveryProbes(
       try {
         const command = resolveCommand(name);
         const version = await answers.get(`${name} version`, command, () =>
-          ask(command, ['--version'], versionLimits).then(versionText, () => null),
+          askCommand(given, command, ['--version'], versionLimits).then(versionText, () => null),
         );
         return { availability: 'detected', version, command };
       } catch (error) {
@@ -76,22 +76,11 @@ export function defaultDiscoveryProbes(
       }
     },
 
-    async codexPlugin(command) {
-      if (command === null) return pluginProbe('not_configured');
-      return answers.get('codex plugins', command, () =>
-        ask(command, ['plugin', 'list', '--json'], listLimits).then(parseCodexPluginList, () => brokenPluginProbe),
-      );
-    },
-
-    async dshPlugin(command) {
-      if (command === null) return pluginProbe('not_configured');
-      return answers.get('dsh plugins', command, () =>
-        ask(command, dshPluginList, listLimits).then(
-          parseDshPluginList,
-          (error): PluginProbe =>
-            isPnpmMissingError(error) ? pluginProbe('broken', 'DEPENDENCY_UNAVAILABLE') : brokenPluginProbe,
-        ),
-      );
+    async plugin(runtime, command) {
+      const probe = () => probePlugin(runtime).catch(() => brokenPluginProbe);
+      // WorkBuddy's settings can contain our hooks without WorkBuddy, and reading them costs next to nothing.
+      if (runtime === 'workbuddy') return probe();
+      return command === null ? pluginProbe('not_configured') : answers.get(`${runtime} plugins`, command, probe);
     },
 
     qwenWorkSoftware: () => answers.get('qwenwork', qwenWork.program, () => probeDesktopSoftware(qwenWork, tools)),
@@ -99,13 +88,6 @@ export function defaultDiscoveryProbes(
     processCommands: () => listProcessCommands(tools, platform),
     dshWeb: () => probeDshWebPort(),
     now: () => clock.now(),
-    ...others,
-    qwenWorkPlugin: () => answers.get('qwenwork plugins', qwenWork.program, others.qwenWorkPlugin),
+    ...standIns,
   };
-}
-
-/** DeepSeek Harness manages its plugins with pnpm, which is not always there. */
-export function isPnpmMissingError(error: unknown): boolean {
-  const said = error instanceof ToolError ? [error.complaints, error.output] : [];
-  return [String(error), ...said].some((text) => /pnpm not found on PATH/i.test(text));
 }

@@ -8,7 +8,13 @@ import {
   agentRuntimeErrorCodes,
   agentSoftwareAvailabilities,
 } from '../../../shared/agentRuntime.ts';
-import { type AgentSourceId, agentSourceIds, runtimeForTarget } from '../../../shared/values.ts';
+import {
+  type AgentRuntimeId,
+  type AgentSourceId,
+  agentRuntimeIds,
+  agentSourceIds,
+  runtimeForTarget,
+} from '../../../shared/values.ts';
 import type { PluginProbe, SoftwareProbe } from '../adapter.ts';
 import type { DshWebPort } from '../dshWeb.ts';
 import { timestamp } from '../events.ts';
@@ -20,12 +26,10 @@ import { type DiscoveryContext, deriveTargetStatus, type TargetFindings } from '
 export interface DiscoveryProbes {
   codexApp(): Promise<SoftwareProbe>;
   runtimeCommand(name: 'codex' | 'dsh'): Promise<SoftwareProbe>;
-  codexPlugin(command: string | null): Promise<PluginProbe>;
-  dshPlugin(command: string | null): Promise<PluginProbe>;
   qwenWorkSoftware(): Promise<SoftwareProbe>;
   workBuddySoftware(): Promise<SoftwareProbe>;
-  qwenWorkPlugin(): Promise<PluginProbe>;
-  workBuddyPlugin(): Promise<PluginProbe>;
+  /** `command` is the agent's own program, if there is one. */
+  plugin(runtime: AgentRuntimeId, command: string | null): Promise<PluginProbe>;
   processCommands(): Promise<string[]>;
   dshWeb(): Promise<DshWebPort>;
   now(): number;
@@ -57,13 +61,6 @@ const agentRuntimeDiscovery: z.ZodType<AgentRuntimeDiscovery> = z.strictObject({
       message: 'discovery targets must be unique',
     }),
 });
-
-export const missingSoftwareProbe: SoftwareProbe = { availability: 'not_found', version: null, command: null };
-export const pluginProbe = (
-  integration: PluginProbe['integration'],
-  errorCode: 'DEPENDENCY_UNAVAILABLE' | null = null,
-): PluginProbe => ({ integration, installedVersion: null, capabilityDigest: null, errorCode });
-export const brokenPluginProbe = pluginProbe('broken');
 
 /** Stands for the result until the first scan is done. */
 export function initialDiscoverySnapshot(now: number): AgentRuntimeDiscovery {
@@ -98,11 +95,9 @@ const dshInstance: Readonly<Record<DshWebPort, AgentInstanceState>> = {
 /** Finds out which agents are installed, whether our plugin is in them, and whether they run. */
 export class AgentRuntimeDiscoveryScanner {
   readonly #probe: DiscoveryProbes;
-  readonly #expectedDshPluginPath: string | null;
 
-  constructor(probe: DiscoveryProbes, expectedDshPluginPath: string | null = null) {
+  constructor(probe: DiscoveryProbes) {
     this.#probe = probe;
-    this.#expectedDshPluginPath = expectedDshPluginPath;
   }
 
   /** Throws only when the result does not fit its schema. */
@@ -117,33 +112,30 @@ export class AgentRuntimeDiscoveryScanner {
       probe.processCommands(),
       probe.dshWeb(),
     ]);
-    const [codexPlugin, dshPlugin, qwenWorkPlugin, workBuddyPlugin] = await Promise.all([
-      probe.codexPlugin(codexCli.command ?? codexApp.command),
-      probe.dshPlugin(dsh.command),
-      probe.qwenWorkPlugin(),
-      probe.workBuddyPlugin(),
-    ]);
+    const commands: Record<AgentRuntimeId, string | null> = {
+      codex: codexCli.command ?? codexApp.command,
+      dsh: dsh.command,
+      qwenwork: qwenWork.command,
+      workbuddy: workBuddy.command,
+    };
+    const probed = agentRuntimeIds.map(async (id) => [id, await probe.plugin(id, commands[id])] as const);
+    const plugins = new Map(await Promise.all(probed));
     const now = probe.now();
     const runs = (isOne: (line: string) => boolean): AgentInstanceState =>
       processes.some(isOne) ? 'online' : 'stopped';
     const codexAppRuns = runs(isCodexAppProcess);
     const isAmbiguous = codexApp.availability === 'multiple' && codexAppRuns === 'online';
-    const found: Record<AgentSourceId, Pick<TargetFindings, 'software' | 'plugin' | 'instance' | 'expectedPath'>> = {
-      codex_app: { software: codexApp, plugin: codexPlugin, instance: isAmbiguous ? 'conflict' : codexAppRuns },
-      codex_cli: { software: codexCli, plugin: codexPlugin, instance: runs(isCodexCliProcess) },
-      dsh_web: {
-        software: dsh,
-        plugin: dshPlugin,
-        instance: dshInstance[dshWeb],
-        expectedPath: this.#expectedDshPluginPath,
-      },
-      qwenwork_desktop: { software: qwenWork, plugin: qwenWorkPlugin, instance: runs(isQwenWorkProcess) },
-      workbuddy_desktop: { software: workBuddy, plugin: workBuddyPlugin, instance: runs(isWorkBuddyProcess) },
+    const found: Record<AgentSourceId, Pick<TargetFindings, 'software' | 'instance'>> = {
+      codex_app: { software: codexApp, instance: isAmbiguous ? 'conflict' : codexAppRuns },
+      codex_cli: { software: codexCli, instance: runs(isCodexCliProcess) },
+      dsh_web: { software: dsh, instance: dshInstance[dshWeb] },
+      qwenwork_desktop: { software: qwenWork, instance: runs(isQwenWorkProcess) },
+      workbuddy_desktop: { software: workBuddy, instance: runs(isWorkBuddyProcess) },
     };
-    return agentRuntimeDiscovery.parse({
-      schemaVersion: 3,
-      scannedAt: new Date(now).toISOString(),
-      targets: agentSourceIds.map((target) => deriveTargetStatus({ ...found[target], target, context, now })),
+    const targets = agentSourceIds.map((target) => {
+      const plugin = plugins.get(runtimeForTarget(target))!;
+      return deriveTargetStatus({ ...found[target], plugin, target, context, now });
     });
+    return agentRuntimeDiscovery.parse({ schemaVersion: 3, scannedAt: new Date(now).toISOString(), targets });
   }
 }

@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AgentRuntimeInstanceRecord } from '../../../shared/agentRuntime.ts';
-import type { PluginProbe } from '../adapter.ts';
+import { type PluginProbe, pluginProbe } from '../adapter.ts';
 import { integrations } from '../integrations.ts';
 import { AgentRuntimeStateStore } from '../state.ts';
-import { parseCodexPluginList } from './pluginLists.ts';
-import { pluginProbe } from './scanner.ts';
 import { compareVersions, deriveTargetStatus } from './targetStatus.ts';
 
 const minute = 60_000;
@@ -37,7 +35,6 @@ const status = (plugin: Partial<PluginProbe>, instances: AgentRuntimeInstanceRec
     instance: isOnline ? 'online' : 'stopped',
     context: { ...idle, runtimes, instances },
     now,
-    expectedPath: '/data/dsh-plugin',
   });
 };
 
@@ -48,8 +45,8 @@ test.each<[string, string, string, Partial<PluginProbe>, AgentRuntimeInstanceRec
   ['a beta of the same', 'newer_than_client', 'never_seen', { installedVersion: `${pluginVersion}-beta` }],
   ['an older one', 'update_available', 'never_seen', { installedVersion: '0.10.3' }],
   ['no digest', 'trust_required', 'never_seen', { capabilityDigest: null }],
-  ['another folder', 'update_available', 'never_seen', { installationPath: '/elsewhere' }],
-  ['the same folder', 'installed', 'never_seen', { installationPath: '/data/x/../dsh-plugin' }],
+  ['another folder', 'update_available', 'never_seen', { isElsewhere: true }],
+  ['the same folder', 'installed', 'never_seen', { isElsewhere: false }],
   ['news', 'active', 'healthy', {}, [instance(2)]],
   ['older news', 'active', 'delayed', {}, [instance(10)]],
   ['old news', 'installed', 'silent', {}, [instance(40)]],
@@ -67,19 +64,4 @@ test.each<[string, string, string, Partial<PluginProbe>, AgentRuntimeInstanceRec
 test('versions are compared by their numbers', () => {
   const inOrder = ['x', '0.9', '0.10.0', '0.10.0-beta', '1.0.1', '1.2', '10'];
   expect([...inOrder].reverse().sort(compareVersions)).toEqual(inOrder);
-});
-
-test('the plugin list of Codex is read for what it says', () => {
-  const list = (entry: object) =>
-    parseCodexPluginList(JSON.stringify({ installed: [5, { name: 'other' }, { name: 'vantrel-pal', ...entry }] }));
-  const ours = { marketplaceName: 'vantrel-pal', installed: true, enabled: true, version: '0.4.0' };
-  const { capabilityDigest } = integrations.codex;
-  expect(list(ours)).toMatchObject({ integration: 'installed', installedVersion: '0.4.0', capabilityDigest });
-  expect(list({ ...ours, version: '0.3.0' })).toMatchObject({ integration: 'installed', capabilityDigest: null });
-  expect(list({ ...ours, enabled: false })).toMatchObject({ integration: 'disabled', installedVersion: '0.4.0' });
-  expect(list({ ...ours, marketplaceName: 'of somebody' }).integration).toBe('not_configured');
-  expect([parseCodexPluginList('{}').integration, parseCodexPluginList('Error').integration]).toEqual([
-    'not_configured',
-    'broken',
-  ]);
 });

@@ -1,4 +1,3 @@
-import path from 'node:path';
 import type {
   AgentEventHealth,
   AgentInstanceState,
@@ -30,12 +29,6 @@ export function compareVersions(a: string, b: string): number {
     if (difference) return difference;
   }
   return a.localeCompare(b);
-}
-
-export function isSameInstallationPath(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
-  const normal = (value: string) =>
-    platform === 'win32' ? path.win32.resolve(value).toLowerCase() : path.posix.resolve(value);
-  return normal(a) === normal(b);
 }
 
 interface Expected {
@@ -87,17 +80,14 @@ export function decideIntegrationState(given: {
   loaded: { versions: readonly string[]; digests: readonly string[] };
   eventHealth: AgentEventHealth;
   instance: AgentInstanceState;
-  expectedPath: string | null;
 }): AgentIntegrationState {
-  const { plugin, expected, loaded, eventHealth, instance, expectedPath } = given;
+  const { plugin, expected, loaded, eventHealth, instance } = given;
   if (plugin.integration !== 'installed') return plugin.integration;
   const version = plugin.installedVersion;
   if (!version) return 'broken';
   if (compareVersions(version, expected.pluginVersion) > 0) return 'newer_than_client';
   if (plugin.capabilityDigest !== expected.capabilityDigest) return 'trust_required';
-  const { installationPath } = plugin;
-  const isElsewhere = expectedPath && installationPath && !isSameInstallationPath(installationPath, expectedPath);
-  if (version !== expected.pluginVersion || isElsewhere) return 'update_available';
+  if (version !== expected.pluginVersion || plugin.isElsewhere) return 'update_available';
   if (instance !== 'online') return 'installed';
   const isOther =
     loaded.versions.some((one) => one !== expected.pluginVersion) ||
@@ -118,11 +108,10 @@ export interface TargetFindings {
   instance: AgentInstanceState;
   context: DiscoveryContext;
   now: number;
-  expectedPath?: string | null;
 }
 
 export function deriveTargetStatus(given: TargetFindings): AgentRuntimeTargetStatus {
-  const { target, software, plugin, instance, context, now, expectedPath = null } = given;
+  const { target, software, plugin, instance, context, now } = given;
   const runtime = runtimeForTarget(target);
   const expected = integrations[runtime];
   const status = context.runtimes[runtime];
@@ -153,7 +142,6 @@ export function deriveTargetStatus(given: TargetFindings): AgentRuntimeTargetSta
       loaded: { versions, digests },
       eventHealth,
       instance,
-      expectedPath,
     }),
     instance,
     eventHealth,
