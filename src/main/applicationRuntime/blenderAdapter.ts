@@ -3,7 +3,6 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { parseJson } from '../../shared/json.ts';
-import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
@@ -20,33 +19,34 @@ import {
 import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
 import { applicationOutbox } from './eventWriter.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
-import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
+import {
+  brokenIntegration,
+  type FoundIntegration,
+  notInstalled,
+  PackageAdapter,
+  type PackageAdapterGiven,
+} from './packageAdapter.ts';
 
 const blenderExtensionVersion = '0.1.0';
 const markerLimit = 4096;
 const backupName = '.update-backup-';
 
-export interface BlenderAdapterGiven extends BundledApplicationGiven {
-  /** Archive of the extension that comes with this build. */
-  resource: string;
+export interface BlenderAdapterGiven extends BundledApplicationGiven, PackageAdapterGiven {
   integrationDirectory?: string;
   outboxDirectory?: string;
   /** Passed to every Blender that we start. */
   environment?: Environment;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
-  disk?: Disk;
 }
 
 /**
  * Links Blender. We let Blender install the extension, into a repository that only we use, and check the files in that
  * repository afterwards, since Blender reports success also for an installation that has failed.
  */
-export class BlenderAdapter extends PackageAdapter {
+export class BlenderAdapter extends PackageAdapter<BlenderAdapterGiven> {
   readonly runtimeId = 'blender';
   readonly expectedExtensionVersion = blenderExtensionVersion;
-  readonly #given: BlenderAdapterGiven;
   readonly #application: BundledApplication;
-  readonly #disk: Disk;
   readonly #files: IntegrationFiles;
   readonly #own: string;
   readonly #outbox: string;
@@ -56,13 +56,12 @@ export class BlenderAdapter extends PackageAdapter {
   readonly #extension: string;
 
   constructor(given: BlenderAdapterGiven) {
-    const { homeDirectory, resource, disk = systemDisk } = given;
+    const { homeDirectory } = given;
     const {
       integrationDirectory = join(homeDirectory, '.vantrel-pal/blender-integration-v1'),
       outboxDirectory = applicationOutbox(homeDirectory),
     } = given;
-    super('Blender', 'extension', resource, [integrationDirectory, outboxDirectory]);
-    this.#given = given;
+    super(given, 'Blender', 'extension', [integrationDirectory, outboxDirectory]);
     this.#application = new BundledApplication('Blender', isCompatible, given);
     this.#own = integrationDirectory;
     this.#outbox = outboxDirectory;
@@ -70,8 +69,7 @@ export class BlenderAdapter extends PackageAdapter {
     this.#marker = join(integrationDirectory, 'repository.json');
     this.#repository = join(integrationDirectory, 'repository');
     this.#extension = join(this.#repository, blenderExtensionId);
-    this.#disk = disk;
-    this.#files = new IntegrationFiles('blender', { own: [integrationDirectory, outboxDirectory], disk });
+    this.#files = new IntegrationFiles('blender', { own: [integrationDirectory, outboxDirectory], disk: this.disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -79,10 +77,10 @@ export class BlenderAdapter extends PackageAdapter {
     else if (action === 'self-test') await this.#selfTest();
     else if (action !== 'probe') {
       if (action === 'open') {
-        await this.#application.open({ environment: this.#given.environment ?? {} });
+        await this.#application.open({ environment: this.given.environment ?? {} });
         return null;
       }
-      await this.#install(new BlenderCommands(this.#application.require().executablePath, this.#given));
+      await this.#install(new BlenderCommands(this.#application.require().executablePath, this.given));
     }
     return this.#probe();
   }
@@ -176,7 +174,7 @@ export class BlenderAdapter extends PackageAdapter {
       if (isNew) {
         await blender.removeRepository().catch(() => {});
         // An extension that was there before stays, whether Blender knew of it or not.
-        if (!previous) this.#disk.removeFolder(this.#repository);
+        if (!previous) this.disk.removeFolder(this.#repository);
       }
       if (failures.length > 1) {
         throw new AggregateError(failures, 'Blender extension update and rollback both failed');
@@ -207,7 +205,7 @@ export class BlenderAdapter extends PackageAdapter {
         throw new AdapterError('Blender is unavailable; repository removal was not attempted', {
           code: 'SOFTWARE_NOT_FOUND',
         });
-      const blender = new BlenderCommands(product.executablePath, this.#given);
+      const blender = new BlenderCommands(product.executablePath, this.given);
       // Blender refuses to remove a damaged extension. That goes with the repository.
       if (this.#files.pathExists(this.#extension)) await blender.remove().catch(() => {});
       try {
@@ -216,7 +214,7 @@ export class BlenderAdapter extends PackageAdapter {
         if (await blender.hasRepository()) throw error;
       }
     }
-    this.#disk.removeFolder(this.#repository);
+    this.disk.removeFolder(this.#repository);
     this.#removeBackups();
     this.#files.removeIntegrationFile(this.#installationId);
     this.#files.removeIntegrationFile(this.#marker);

@@ -1,5 +1,4 @@
 import { isAbsolute, join } from 'node:path';
-import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
@@ -17,32 +16,25 @@ import { browserIntegrationFolder, browserIntegrationVersion, nativeMessagingHos
 import { type BrowserProduct, browserPlaces, findBrowserProduct } from './browser/products.ts';
 import { applicationOutbox } from './eventWriter.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
-import { type FoundIntegration, PackageAdapter } from './packageAdapter.ts';
+import { type FoundIntegration, PackageAdapter, type PackageAdapterGiven } from './packageAdapter.ts';
 
 const smallFileLimit = 32_768;
 
-export interface BrowserAdapterGiven extends NativeHostProgram {
-  platform: NodeJS.Platform;
-  homeDirectory: string;
-  /** Folder of the extension that comes with this build. */
-  resource: string;
+export interface BrowserAdapterGiven extends NativeHostProgram, PackageAdapterGiven {
   integrationDirectory?: string;
   outboxDirectory?: string;
   /** Used instead of searching the usual places. */
   browserAppPaths?: readonly string[];
   tools: Pick<OutsideTools, 'launch'>;
-  disk?: Disk;
 }
 
 /**
  * Links Chrome and Edge. The user loads the extension by hand, from a folder that never moves. A manifest of ours tells
  * the browsers which program the extension may talk with.
  */
-export class BrowserAdapter extends PackageAdapter {
+export class BrowserAdapter extends PackageAdapter<BrowserAdapterGiven> {
   readonly runtimeId = 'browser';
   readonly expectedExtensionVersion = browserIntegrationVersion;
-  readonly #given: BrowserAdapterGiven;
-  readonly #disk: Disk;
   readonly #files: IntegrationFiles;
   readonly #outbox: string;
   readonly #extension: string;
@@ -50,19 +42,17 @@ export class BrowserAdapter extends PackageAdapter {
   readonly #launcher: string;
 
   constructor(given: BrowserAdapterGiven) {
-    const { homeDirectory, resource, disk = systemDisk } = given;
+    const { homeDirectory } = given;
     const {
       integrationDirectory = browserIntegrationFolder(homeDirectory),
       outboxDirectory = applicationOutbox(homeDirectory),
     } = given;
-    super('Browser', 'extension', resource, [integrationDirectory, outboxDirectory]);
-    this.#given = given;
+    super(given, 'Browser', 'extension', [integrationDirectory, outboxDirectory]);
     this.#outbox = outboxDirectory;
     this.#extension = join(integrationDirectory, 'extension');
     this.#installationId = join(integrationDirectory, 'installation-id');
     this.#launcher = join(integrationDirectory, 'vantrel-browser-native-host');
-    this.#disk = disk;
-    this.#files = new IntegrationFiles('browser', { own: [integrationDirectory, outboxDirectory], disk });
+    this.#files = new IntegrationFiles('browser', { own: [integrationDirectory, outboxDirectory], disk: this.disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -84,7 +74,7 @@ export class BrowserAdapter extends PackageAdapter {
   }
 
   #findProducts(): BrowserProduct[] {
-    const { platform, homeDirectory, browserAppPaths = browserPlaces(homeDirectory) } = this.#given;
+    const { platform, homeDirectory, browserAppPaths = browserPlaces(homeDirectory) } = this.given;
     if (platform !== 'darwin') return [];
     return browserAppPaths.flatMap((path) => findBrowserProduct(path, homeDirectory) ?? []);
   }
@@ -151,7 +141,7 @@ export class BrowserAdapter extends PackageAdapter {
         throw new AdapterError('Browser native host namespace is occupied', { code: 'NAME_TAKEN' });
       }
     }
-    const launcher = nativeHostLauncher(this.#given);
+    const launcher = nativeHostLauncher(this.given);
     this.#refuseForeignExtension();
 
     const settle = () => {
@@ -161,7 +151,7 @@ export class BrowserAdapter extends PackageAdapter {
         files.writeIntegrationFileAtomic(path, nativeHostManifest(this.#hostPath()));
       }
     };
-    await swapFolder(this.#extension, (next) => copyBrowserExtension(this.resource, next, files, this.#disk), {
+    await swapFolder(this.#extension, (next) => copyBrowserExtension(this.resource, next, files, this.disk), {
       ...this.#swap,
       settle: () => files.changeTogether([this.#launcher, this.#installationId, ...manifests], settle, smallFileLimit),
     });
@@ -176,18 +166,18 @@ export class BrowserAdapter extends PackageAdapter {
     }
     this.#refuseForeignExtension();
     mendSwap(this.#extension, this.#swap);
-    this.#disk.removeFolder(this.#extension);
+    this.disk.removeFolder(this.#extension);
     for (const path of [this.#installationId, this.#launcher]) files.removeIntegrationFile(path);
   }
 
   async #open({ appPath }: BrowserProduct): Promise<void> {
-    const { tools } = this.#given;
+    const { tools } = this.given;
     await tools.launch('/usr/bin/open', ['-a', appPath, 'chrome://extensions/']);
     await tools.launch('/usr/bin/open', ['-R', this.#extension]);
   }
 
   get #swap() {
-    return { names: stagingNames('.extension'), disk: this.#disk };
+    return { names: stagingNames('.extension'), disk: this.disk };
   }
 
   #refuseForeignExtension(): void {
@@ -197,7 +187,7 @@ export class BrowserAdapter extends PackageAdapter {
   }
 
   #hostPath(): string {
-    const { nativeHostAppPath, nativeHostExecutablePath } = this.#given;
+    const { nativeHostAppPath, nativeHostExecutablePath } = this.given;
     if (nativeHostAppPath !== undefined) return this.#launcher;
     if (!isAbsolute(nativeHostExecutablePath)) throw new AdapterError('Browser native host executable is unavailable');
     return nativeHostExecutablePath;

@@ -1,6 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+import type { z } from 'zod';
+import { parseJson } from '../../shared/json.ts';
 import { type Disk, systemDisk } from '../base/disk.ts';
 import { writePrivateFile } from '../base/privateFile.ts';
 import { isMissing, readRealFile, statusOf } from '../base/realFile.ts';
@@ -58,7 +60,8 @@ const words = {
   },
 } satisfies Record<string, Words>;
 
-const hiddenFor: Partial<Record<keyof typeof words, string>> = {
+/** Prefixes of temporary files, where those are hidden. `removeLeftovers` finds them by it. */
+const hiddenPrefixes: Partial<Record<keyof typeof words, string>> = {
   terminal: '.vantrel-pal-',
   jetbrains: '.vantrel-pal-',
   browser: '.vantrel-browser-',
@@ -76,6 +79,13 @@ function orNull<Result>(read: () => Result): Result | null {
 const stateFileLimit = 1_048_576;
 const installationId = /^[0-9a-f]{32}$/;
 const temporaryName = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+
+/** Parses the content of a file, or throws `refusal` if it is not JSON of this form. */
+export function parseJsonAs<Schema extends z.ZodType>(text: string, schema: Schema, refusal: string): z.output<Schema> {
+  const { success, data } = schema.safeParse(parseJson(text));
+  if (!success) throw new AdapterError(refusal);
+  return data;
+}
 
 export const newInstallationId = (): string => randomBytes(16).toString('hex');
 
@@ -155,14 +165,14 @@ export class IntegrationFiles {
     const folder = dirname(path);
     if (this.#isOwn(folder)) this.preparePrivateDirectory(folder);
     else this.prepareApplicationDirectory(folder);
-    const hidden = hiddenFor[this.#link];
+    const hidden = hiddenPrefixes[this.#link];
     const temporary = join(folder, `${hidden ?? `${basename(path)}.`}${randomUUID()}.tmp`);
     writePrivateFile(path, content, { mode, temporary, folder: 'leave', disk: this.#disk });
   }
 
   /** Removes the temporary files of interrupted writes. Never throws. */
   removeLeftovers(folders: Iterable<string>): void {
-    const hidden = hiddenFor[this.#link];
+    const hidden = hiddenPrefixes[this.#link];
     const isOurs = (name: string) => hidden && name.startsWith(hidden) && temporaryName.test(name.slice(hidden.length));
     for (const folder of new Set(folders)) {
       try {

@@ -1,14 +1,19 @@
 import { readdirSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { z } from 'zod';
-import { type Disk, systemDisk } from '../base/disk.ts';
 import { statusOf } from '../base/realFile.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { AdapterError } from './adapterError.ts';
 import { BundledApplication, type BundledApplicationGiven } from './bundledApplication.ts';
-import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
-import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
+import { IntegrationFiles, newInstallationId, parseJsonAs, stagingNames } from './integrationFiles.ts';
+import {
+  brokenIntegration,
+  type FoundIntegration,
+  notInstalled,
+  PackageAdapter,
+  type PackageAdapterGiven,
+} from './packageAdapter.ts';
 
 const pluginId = 'vantrel-pal-linking';
 const obsidianPluginFiles = ['main.js', 'manifest.json'] as const;
@@ -26,37 +31,30 @@ const ObsidianVaultSelection = z.strictObject({
   vault: z.string().refine((path) => isAbsolute(path)),
 });
 
-interface ObsidianAdapterGiven extends BundledApplicationGiven {
-  /** The folder with the plugin. */
-  resource: string;
+interface ObsidianAdapterGiven extends BundledApplicationGiven, PackageAdapterGiven {
   outboxDirectory: string;
   integrationDirectory?: string;
   /** Asks the user for a folder. Null when the user cancels. */
   selectVault: () => Promise<string | null>;
-  disk?: Disk;
 }
 
 /** Installs the plugin in the vault that the user picks, and remembers the vault. The user enables it in Obsidian. */
-export class ObsidianAdapter extends PackageAdapter {
+export class ObsidianAdapter extends PackageAdapter<ObsidianAdapterGiven> {
   readonly runtimeId = 'obsidian';
   readonly expectedExtensionVersion = '0.1.0';
-  readonly #given: ObsidianAdapterGiven;
   readonly #selection: string;
   readonly #installationId: string;
   readonly #application: BundledApplication;
-  readonly #disk: Disk;
   readonly #files: IntegrationFiles;
 
   constructor(given: ObsidianAdapterGiven) {
-    const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
+    const { homeDirectory, outboxDirectory } = given;
     const { integrationDirectory = join(homeDirectory, '.vantrel-pal/obsidian-integration-v1') } = given;
-    super('Obsidian', 'plugin', resource, [integrationDirectory, outboxDirectory]);
-    this.#given = given;
+    super(given, 'Obsidian', 'plugin', [integrationDirectory, outboxDirectory]);
     this.#selection = join(integrationDirectory, 'vault-selection.json');
     this.#installationId = join(integrationDirectory, 'installation-id');
     this.#application = new BundledApplication('Obsidian', isCompatible, given);
-    this.#disk = disk;
-    this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory, outboxDirectory], disk });
+    this.#files = new IntegrationFiles('obsidian', { own: [integrationDirectory, outboxDirectory], disk: this.disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -77,7 +75,7 @@ export class ObsidianAdapter extends PackageAdapter {
   // ----------------------------------------------------------------------------- the vault
 
   async #selectVault(): Promise<string> {
-    const chosen = await this.#given.selectVault();
+    const chosen = await this.given.selectVault();
     if (!chosen) throw new AdapterError('Obsidian vault selection was cancelled');
     const vault = resolve(chosen);
     assertObsidianVault(vault);
@@ -87,7 +85,7 @@ export class ObsidianAdapter extends PackageAdapter {
   #readSelectedVault(): string | null {
     const text = this.#files.readOptionalBoundedText(this.#selection, selectionLimit);
     if (text === null) return null;
-    return resolve(parseJson(text, ObsidianVaultSelection, 'Obsidian vault selection is invalid').vault);
+    return resolve(parseJsonAs(text, ObsidianVaultSelection, 'Obsidian vault selection is invalid').vault);
   }
 
   #requireSelectedVault(): string {
@@ -109,13 +107,16 @@ export class ObsidianAdapter extends PackageAdapter {
       this.#files.readBoundedFile(join(folder, name), pluginFileLimit),
     );
     const manifest = contents[obsidianPluginFiles.indexOf('manifest.json')]!.toString('utf8');
-    return { version: parseJson(manifest, obsidianManifest, 'Obsidian plugin manifest is invalid').version, contents };
+    return {
+      version: parseJsonAs(manifest, obsidianManifest, 'Obsidian plugin manifest is invalid').version,
+      contents,
+    };
   }
 
   #isOurs(folder: string): boolean {
     assertPluginIsFolder(folder);
     const manifest = this.#files.readBoundedText(join(folder, 'manifest.json'), pluginFileLimit);
-    return parseJson(manifest, z.object({ id: z.string() }), 'Obsidian plugin manifest is invalid').id === pluginId;
+    return parseJsonAs(manifest, z.object({ id: z.string() }), 'Obsidian plugin manifest is invalid').id === pluginId;
   }
 
   #probe(): ApplicationDiscovery {
@@ -150,7 +151,7 @@ export class ObsidianAdapter extends PackageAdapter {
     }
     const id = this.#files.readInstallationId(this.#installationId) ?? newInstallationId();
     const build = (next: string) => {
-      this.#disk.createFolder(next);
+      this.disk.createFolder(next);
       for (const [index, name] of obsidianPluginFiles.entries()) {
         this.#files.writeIntegrationFileAtomic(join(next, name), contents[index]!);
       }
@@ -161,7 +162,7 @@ export class ObsidianAdapter extends PackageAdapter {
       const selection = JSON.stringify({ schemaVersion: 1, vault });
       this.#files.writeIntegrationFileAtomic(this.#selection, `${selection}\n`);
       this.#files.writeIntegrationFileAtomic(this.#installationId, `${id}\n`);
-      return swapFolder(target, build, { names: besidePlugin, disk: this.#disk });
+      return swapFolder(target, build, { names: besidePlugin, disk: this.disk });
     });
   }
 
@@ -170,14 +171,14 @@ export class ObsidianAdapter extends PackageAdapter {
     const vault = this.#readSelectedVault();
     if (vault !== null) {
       const target = pluginIn(vault);
-      mendSwap(target, { names: besidePlugin, disk: this.#disk });
+      mendSwap(target, { names: besidePlugin, disk: this.disk });
       if (this.#files.pathExists(target)) {
         if (!this.#isOurs(target))
           throw new AdapterError('Obsidian plugin namespace is not owned by Vantrel Pal', { code: 'NAME_TAKEN' });
         // Renamed first, since half a plugin would not be recognized as ours.
         const aside = join(target, '..', besidePlugin(pluginId, crypto.randomUUID()).next);
-        this.#disk.rename(target, aside);
-        this.#disk.removeFolder(aside);
+        this.disk.rename(target, aside);
+        this.disk.removeFolder(aside);
       }
     }
     this.#files.removeIntegrationFile(this.#installationId);
@@ -215,12 +216,4 @@ function assertObsidianVault(vault: string): void {
 
 function assertPluginIsFolder(path: string): void {
   if (!isRealFolder(path)) throw new AdapterError('Obsidian plugin must be a real directory');
-}
-
-function parseJson<Schema extends z.ZodType>(text: string, schema: Schema, refusal: string): z.output<Schema> {
-  try {
-    return schema.parse(JSON.parse(text));
-  } catch {
-    throw new AdapterError(refusal);
-  }
 }

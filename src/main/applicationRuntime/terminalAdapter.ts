@@ -1,6 +1,5 @@
 import { accessSync, constants } from 'node:fs';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { statusOf } from '../base/realFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
@@ -8,7 +7,13 @@ import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicat
 import { AdapterError } from './adapterError.ts';
 import { readBundleShortVersion } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId } from './integrationFiles.ts';
-import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
+import {
+  brokenIntegration,
+  type FoundIntegration,
+  notInstalled,
+  PackageAdapter,
+  type PackageAdapterGiven,
+} from './packageAdapter.ts';
 import {
   appendShellIntegrationBlock,
   assertShellPrivacyBoundary,
@@ -46,13 +51,9 @@ interface TerminalProduct {
   path: string | null;
 }
 
-export interface TerminalAdapterGiven {
-  /** Folder with the hook templates for the three kinds of shell. */
-  resource: string;
-  homeDirectory: string;
+export interface TerminalAdapterGiven extends PackageAdapterGiven {
   integrationDirectory?: string;
   outboxDirectory: string;
-  platform: NodeJS.Platform;
   /** `SHELL` in it is the user's shell. */
   environment: Environment;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
@@ -64,33 +65,30 @@ export interface TerminalAdapterGiven {
   /** Command that opens a terminal. Not needed on macOS. */
   openCommand?: string;
   openArguments?: readonly string[];
-  disk?: Disk;
 }
 
 /** Links the user's shell: a marked block in its start-up file runs our hook in each new shell. */
-export class TerminalAdapter extends PackageAdapter {
+export class TerminalAdapter extends PackageAdapter<TerminalAdapterGiven> {
   readonly runtimeId = 'terminal';
   readonly expectedExtensionVersion = '0.1.0';
-  readonly #given: TerminalAdapterGiven;
   readonly #integrationDirectory: string;
   readonly #installationId: string;
   readonly #files: IntegrationFiles;
-  #orderedFor: string | undefined;
+  #tidiedFor: string | undefined;
 
   constructor(given: TerminalAdapterGiven) {
-    const { resource, homeDirectory, outboxDirectory, disk = systemDisk } = given;
+    const { homeDirectory, outboxDirectory } = given;
     const { integrationDirectory = join(homeDirectory, '.vantrel-pal/shell-integration-v1') } = given;
-    super('Shell', 'template', resource, [homeDirectory, integrationDirectory, outboxDirectory]);
-    this.#given = given;
+    super(given, 'Shell', 'template', [homeDirectory, integrationDirectory, outboxDirectory]);
     this.#integrationDirectory = integrationDirectory;
     this.#installationId = join(integrationDirectory, 'installation-id');
-    this.#files = new IntegrationFiles('terminal', { own: [integrationDirectory, outboxDirectory], disk });
+    this.#files = new IntegrationFiles('terminal', { own: [integrationDirectory, outboxDirectory], disk: this.disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
     const shell = await this.#resolveShell();
     // Before the first probe of each build or plugin version, and before every action.
-    if (action !== 'probe' || this.#orderedFor !== this.resource) this.#putInOrder(shell);
+    if (action !== 'probe' || this.#tidiedFor !== this.resource) this.#tidyUp(shell);
     if (action === 'probe') return this.#probe(shell);
     if (!shell) throw new AdapterError('No supported interactive shell was found', { code: 'SOFTWARE_NOT_FOUND' });
     if (action === 'open') {
@@ -106,7 +104,7 @@ export class TerminalAdapter extends PackageAdapter {
   // ----------------------------------------------------------------------------- what is there
 
   async #resolveShell(): Promise<Shell | undefined> {
-    const { shellPath, environment, platform, tools } = this.#given;
+    const { shellPath, environment, platform, tools } = this.given;
     const usual = platform === 'win32' ? [] : ['/bin/zsh', '/bin/bash', '/opt/homebrew/bin/fish'];
     for (const path of new Set([shellPath, environment.SHELL, ...usual])) {
       const kind = path && isAbsolute(path) && shellKinds.find((kind) => kind === basename(path));
@@ -116,7 +114,7 @@ export class TerminalAdapter extends PackageAdapter {
         const said = await tools.run(path, ['--version'], { timeLimitMs: 5000, outputLimitBytes: 32_768 });
         // bash prints its licence after the version.
         const [version = ''] = said.trim().split('\n');
-        const folder = kind === 'zsh' ? await this.#askForFolder(path) : this.#given.homeDirectory;
+        const folder = kind === 'zsh' ? await this.#askForFolder(path) : this.given.homeDirectory;
         return { kind, path, version: version.trim().slice(0, 80) || kind, folder };
       } catch {
         // Tries the next one.
@@ -127,7 +125,7 @@ export class TerminalAdapter extends PackageAdapter {
 
   /** Asks zsh itself, since its first start-up file can move all others to another folder. */
   async #askForFolder(zsh: string): Promise<string> {
-    const { homeDirectory, tools } = this.#given;
+    const { homeDirectory, tools } = this.given;
     try {
       const question = ['-c', 'print; print -r -- $ZDOTDIR'];
       const said = await tools.run(zsh, question, { timeLimitMs: 5000, outputLimitBytes: 32_768 });
@@ -139,7 +137,7 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   async #readTerminalProduct(): Promise<TerminalProduct> {
-    const { platform, terminalAppPath, homeDirectory } = this.#given;
+    const { platform, terminalAppPath, homeDirectory } = this.given;
     if (platform !== 'darwin') return { name: null, version: null, path: null };
     const candidates = [terminalAppPath, '/Applications/iTerm.app', join(homeDirectory, 'Applications/iTerm.app')];
     const path = candidates.find((path) => path && statusOf(path)?.isDirectory());
@@ -151,7 +149,7 @@ export class TerminalAdapter extends PackageAdapter {
     const question = ['read', join(appPath, 'Contents/Info.plist'), 'CFBundleShortVersionString'];
     try {
       const limits = { timeLimitMs: 5000, outputLimitBytes: 4096 };
-      return (await this.#given.tools.run('/usr/bin/defaults', question, limits)).trim().slice(0, 80) || null;
+      return (await this.given.tools.run('/usr/bin/defaults', question, limits)).trim().slice(0, 80) || null;
     } catch {
       return null;
     }
@@ -192,7 +190,7 @@ export class TerminalAdapter extends PackageAdapter {
   // ---------------------------------------------------------------------------------- our files
 
   #hook(kind: ShellKind) {
-    return { kind, outbox: this.#given.outboxDirectory };
+    return { kind, outbox: this.given.outboxDirectory };
   }
 
   #scriptPath(kind: ShellKind): string {
@@ -205,8 +203,8 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   /** Removes leftovers of interrupted writes, and updates installed hooks of this version. Open shells keep theirs. */
-  #putInOrder(shell: Shell | undefined): void {
-    this.#orderedFor = this.resource;
+  #tidyUp(shell: Shell | undefined): void {
+    this.#tidiedFor = this.resource;
     const startups = shell ? this.#startupPaths(shell) : [];
     this.#files.removeLeftovers([this.#integrationDirectory, ...startups.map((path) => dirname(path))]);
     for (const kind of shellKinds) {
@@ -229,12 +227,12 @@ export class TerminalAdapter extends PackageAdapter {
   }
 
   #startupPaths({ kind, folder }: Shell): string[] {
-    const { rcPath } = this.#given;
+    const { rcPath } = this.given;
     return rcPath ? [rcPath] : this.#usualStartupPaths(kind, folder);
   }
 
   #usualStartupPaths(kind: ShellKind, folder: string): string[] {
-    const { platform } = this.#given;
+    const { platform } = this.given;
     // Only macOS terminals start login shells, which read .bash_profile. All others read .bashrc.
     const names = [startupFiles[kind], ...(kind === 'bash' && platform !== 'darwin' ? ['.bashrc'] : [])];
     return names.map((name) => join(folder, name));
@@ -242,7 +240,7 @@ export class TerminalAdapter extends PackageAdapter {
 
   #isLinked(path: string): boolean {
     const folder = dirname(path);
-    const parts = folder === this.#given.homeDirectory ? [path] : [path, folder];
+    const parts = folder === this.given.homeDirectory ? [path] : [path, folder];
     return parts.some((part) => statusOf(part)?.isSymbolicLink());
   }
 
@@ -290,7 +288,7 @@ export class TerminalAdapter extends PackageAdapter {
   async #uninstall(shell: Shell): Promise<void> {
     const startups = this.#startupPaths(shell);
     const changes = startups.map((path) => this.#change(path, removeShellIntegrationBlock));
-    const { homeDirectory } = this.#given;
+    const { homeDirectory } = this.given;
     const folders = new Set([
       homeDirectory,
       shell.kind === 'zsh' ? shell.folder : await this.#askForFolder('/bin/zsh'),
@@ -334,13 +332,13 @@ export class TerminalAdapter extends PackageAdapter {
     if (found.integration !== 'installed') throw new AdapterError('Shell integration is not current');
     const path = this.#scriptPath(shell.kind);
     assertShellPrivacyBoundary(this.#files.readBoundedText(path, scriptLimit), this.#hook(shell.kind));
-    await this.#given.tools.run(shell.path, ['-n', path], { timeLimitMs: 10_000, outputLimitBytes: 131_072 });
-    this.#files.preparePrivateDirectory(this.#given.outboxDirectory);
+    await this.given.tools.run(shell.path, ['-n', path], { timeLimitMs: 10_000, outputLimitBytes: 131_072 });
+    this.#files.preparePrivateDirectory(this.given.outboxDirectory);
     return found;
   }
 
   async #open(): Promise<void> {
-    const { platform, tools, openCommand, openArguments, homeDirectory: folder } = this.#given;
+    const { platform, tools, openCommand, openArguments, homeDirectory: folder } = this.given;
     if (openCommand) return tools.launch(openCommand, openArguments ?? [], { folder });
     const { path } = await this.#readTerminalProduct();
     // On other systems `open` is a different command.

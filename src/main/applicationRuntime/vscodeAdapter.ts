@@ -5,20 +5,16 @@ import { writePrivateFile } from '../base/privateFile.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { AdapterError } from './adapterError.ts';
-import { PackageAdapter } from './packageAdapter.ts';
+import { PackageAdapter, type PackageAdapterGiven } from './packageAdapter.ts';
 
 const extensionId = 'vantrel.vantrel-pal';
 /** A smaller package is incomplete. */
 const leastPackageBytes = 512;
 const limits = { timeLimitMs: 30_000, outputLimitBytes: 262_144 };
 
-export interface VscodeAdapterGiven {
-  /** Path of the extension's package. */
-  resource: string;
+export interface VscodeAdapterGiven extends PackageAdapterGiven {
   /** Folder for the copy of the package from which VS Code installs. */
   integrationDirectory: string;
-  homeDirectory: string;
-  platform: NodeJS.Platform;
   environment: Environment;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
   /** Tried before the usual places of VS Code's command-line tool. */
@@ -29,15 +25,13 @@ export interface VscodeAdapterGiven {
 }
 
 /** Links VS Code by its own command-line tool, and touches none of its folders. */
-export class VscodeAdapter extends PackageAdapter {
+export class VscodeAdapter extends PackageAdapter<VscodeAdapterGiven> {
   readonly runtimeId = 'vscode';
   readonly expectedExtensionVersion = '0.1.0';
-  readonly #given: VscodeAdapterGiven;
   #remembered: { state: string; answer: ApplicationDiscovery } | undefined;
 
   constructor(given: VscodeAdapterGiven) {
-    super('VS Code', 'extension', given.resource);
-    this.#given = given;
+    super(given, 'VS Code', 'extension');
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -47,7 +41,7 @@ export class VscodeAdapter extends PackageAdapter {
     if (!tool) throw new AdapterError('VS Code CLI is unavailable', { code: 'SOFTWARE_NOT_FOUND' });
     if (action === 'open') {
       const environment = this.#commandEnvironment();
-      await this.#given.tools.launch(tool, [...this.#profile(), '--new-window'], { environment });
+      await this.given.tools.launch(tool, [...this.#profile(), '--new-window'], { environment });
       return null;
     }
     if (action === 'uninstall') await this.#execute(tool, '--uninstall-extension', extensionId);
@@ -56,7 +50,7 @@ export class VscodeAdapter extends PackageAdapter {
   }
 
   #resolveCommand(): string | undefined {
-    const { command, platform, homeDirectory, environment } = this.#given;
+    const { command, platform, homeDirectory, environment } = this.given;
     const inBundle = 'Applications/Visual Studio Code.app/Contents/Resources/app/bin/code';
     const { LOCALAPPDATA = '' } = environment;
     const usual =
@@ -106,7 +100,7 @@ export class VscodeAdapter extends PackageAdapter {
 
   /** Changes whenever the tool or its extensions change. Undefined when their files cannot be read. */
   #stateOf(tool: string): string | undefined {
-    const { extensionsDirectory, environment, homeDirectory } = this.#given;
+    const { extensionsDirectory, environment, homeDirectory } = this.given;
     const folder = extensionsDirectory ?? environment.VSCODE_EXTENSIONS ?? join(homeDirectory, '.vscode/extensions');
     try {
       const states = [tool, join(folder, 'extensions.json')].map((path) => statSync(path));
@@ -130,18 +124,18 @@ export class VscodeAdapter extends PackageAdapter {
 
   /** Copies the package, since VS Code may not be allowed to read the pet's own folder. */
   #prepareVsix(): string {
-    const copy = join(this.#given.integrationDirectory, basename(this.resource));
-    writePrivateFile(copy, readFileSync(this.resource), { folder: 'close' });
+    const copy = join(this.given.integrationDirectory, basename(this.resource));
+    writePrivateFile(copy, readFileSync(this.resource), { folder: 'close', disk: this.disk });
     return copy;
   }
 
   #execute(tool: string, ...given: string[]): Promise<string> {
     const environment = this.#commandEnvironment();
-    return this.#given.tools.run(tool, [...this.#profile(), ...given], { ...limits, environment });
+    return this.given.tools.run(tool, [...this.#profile(), ...given], { ...limits, environment });
   }
 
   #profile(): string[] {
-    const { userDataDirectory, extensionsDirectory } = this.#given;
+    const { userDataDirectory, extensionsDirectory } = this.given;
     return [
       ...(userDataDirectory ? ['--user-data-dir', userDataDirectory] : []),
       ...(extensionsDirectory ? ['--extensions-dir', extensionsDirectory] : []),
@@ -150,7 +144,7 @@ export class VscodeAdapter extends PackageAdapter {
 
   /** The tool is a script that needs the usual programs, and a desktop program can lack their folders on its PATH. */
   #commandEnvironment(): Environment {
-    const { environment, platform } = this.#given;
+    const { environment, platform } = this.given;
     if (platform === 'win32') return environment;
     const own = (environment.PATH ?? '').split(':').filter(Boolean);
     return { ...environment, PATH: [...new Set([...own, '/usr/local/bin', '/usr/bin', '/bin'])].join(':') };

@@ -1,12 +1,17 @@
 import { basename, dirname, join } from 'node:path';
-import { type Disk, systemDisk } from '../base/disk.ts';
 import type { OutsideTools } from '../base/outsideTools.ts';
 import { mendSwap, swapFolder } from '../base/swapFolder.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from './adapter.ts';
 import { AdapterError } from './adapterError.ts';
 import { openBundle } from './bundledApplication.ts';
 import { IntegrationFiles, newInstallationId, stagingNames } from './integrationFiles.ts';
-import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from './packageAdapter.ts';
+import {
+  brokenIntegration,
+  type FoundIntegration,
+  notInstalled,
+  PackageAdapter,
+  type PackageAdapterGiven,
+} from './packageAdapter.ts';
 import {
   assertWpsComponentDigests,
   digestsOf,
@@ -36,17 +41,12 @@ import {
 const publishLimit = 128 * 1024;
 const stateLimit = 4096;
 
-interface WpsAdapterGiven {
-  /** Folder of the add-ins that come with this build. */
-  resource: string;
-  homeDirectory: string;
+interface WpsAdapterGiven extends PackageAdapterGiven {
   /** The home that WPS has in its sandbox. */
   runtimeHomeDirectory?: string | undefined;
   /** Used instead of searching the usual places. */
   appPath?: string | undefined;
-  platform: NodeJS.Platform;
   tools: Pick<OutsideTools, 'run' | 'launch'>;
-  disk?: Disk;
 }
 
 /** An installation that counts as ours: the recorded one, or the one that this build makes. */
@@ -56,33 +56,32 @@ type Claim = Pick<WpsOwnershipState, 'extensionVersion' | 'fileDigests'>;
  * Installs an add-in in each of the three programs of WPS, and lists them in `publish.xml` among those of others.
  * Missing parts of ours are restored or ignored. Changed ones are refused, since they may belong to somebody else.
  */
-export class WpsAdapter extends PackageAdapter {
+export class WpsAdapter extends PackageAdapter<WpsAdapterGiven> {
   readonly runtimeId = 'wps';
   readonly expectedExtensionVersion = wpsAddinVersion;
   /** In the sandbox of WPS, since add-ins can write nowhere else. */
   readonly eventOutboxDirectory: string;
-  readonly #given: WpsAdapterGiven;
   readonly #jsAddonsDirectory: string;
   readonly #publishPath: string;
   readonly #bridgePath: string;
   readonly #ownershipPath: string;
-  readonly #disk: Disk;
   readonly #files: IntegrationFiles;
 
   constructor(given: WpsAdapterGiven) {
-    const { resource, homeDirectory, disk = systemDisk } = given;
+    const { homeDirectory } = given;
     const runtimeHome =
       given.runtimeHomeDirectory ?? join(homeDirectory, 'Library/Containers/com.kingsoft.wpsoffice.mac/Data');
-    super('WPS', 'add-in source', resource, [runtimeHome]);
-    this.#given = given;
+    super(given, 'WPS', 'add-in source', [runtimeHome]);
     this.#jsAddonsDirectory = join(runtimeHome, '.kingsoft/wps/jsaddons');
     const integrationDirectory = join(runtimeHome, '.vantrel-pal/wps-integration-v1');
     this.eventOutboxDirectory = join(runtimeHome, '.vantrel-pal/wps-runtime-outbox');
     this.#publishPath = join(this.#jsAddonsDirectory, 'publish.xml');
     this.#bridgePath = join(integrationDirectory, 'bridge.json');
     this.#ownershipPath = join(integrationDirectory, 'ownership.json');
-    this.#disk = disk;
-    this.#files = new IntegrationFiles('wps', { own: [integrationDirectory, this.eventOutboxDirectory], disk });
+    this.#files = new IntegrationFiles('wps', {
+      own: [integrationDirectory, this.eventOutboxDirectory],
+      disk: this.disk,
+    });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -94,7 +93,7 @@ export class WpsAdapter extends PackageAdapter {
       else if (!product.compatible)
         throw new AdapterError('WPS version is unsupported', { code: 'UNSUPPORTED_VERSION' });
       else if (action === 'open') {
-        await openBundle(this.#given, product);
+        await openBundle(this.given, product);
         return null;
       } else await this.#install(product);
     }
@@ -102,7 +101,7 @@ export class WpsAdapter extends PackageAdapter {
   }
 
   async #resolveProduct(): Promise<WpsProduct | undefined> {
-    const { appPath, homeDirectory, tools } = this.#given;
+    const { appPath, homeDirectory, tools } = this.given;
     const usual = ['/Applications/wpsoffice.app', '/Applications/WPS Office.app'];
     for (const place of appPath ? [appPath] : [...usual, join(homeDirectory, 'Applications/wpsoffice.app')]) {
       const product = await readWpsProduct(place, tools);
@@ -210,7 +209,7 @@ export class WpsAdapter extends PackageAdapter {
       });
     });
     if (record && record.extensionVersion !== wpsAddinVersion) {
-      for (const folder of this.#foldersOf([record])) this.#disk.removeFolder(this.#setAside(folder));
+      for (const folder of this.#foldersOf([record])) this.disk.removeFolder(this.#setAside(folder));
     }
   }
 
@@ -225,12 +224,12 @@ export class WpsAdapter extends PackageAdapter {
     if (!type) return settle();
     const folder = this.#componentPath(type);
     const build = (next: string) => {
-      this.#disk.createFolder(next);
+      this.disk.createFolder(next);
       for (const name of wpsComponentFiles) {
         this.#files.writeIntegrationFileAtomic(join(next, name), source[type][name]);
       }
     };
-    const options = { names: namesBeside(folder), disk: this.#disk, settle: () => this.#place(others, source, settle) };
+    const options = { names: namesBeside(folder), disk: this.disk, settle: () => this.#place(others, source, settle) };
     await swapFolder(folder, build, options);
   }
 
@@ -250,11 +249,11 @@ export class WpsAdapter extends PackageAdapter {
         if (publish) this.#writeWithoutOurs(publish, record);
         for (const folder of this.#foldersOf(claims)) aside.push([folder, this.#setAside(folder)]);
       } catch (error) {
-        for (const [folder, to] of aside) this.#disk.rename(to, folder);
+        for (const [folder, to] of aside) this.disk.rename(to, folder);
         throw error;
       }
     });
-    for (const [, to] of aside) this.#disk.removeFolder(to);
+    for (const [, to] of aside) this.disk.removeFolder(to);
     this.#files.removeIntegrationFile(this.#bridgePath);
     this.#files.removeIntegrationFile(this.#ownershipPath);
   }
@@ -277,7 +276,7 @@ export class WpsAdapter extends PackageAdapter {
     for (const { extensionVersion } of claims) {
       for (const type of wpsAppTypes) {
         const folder = this.#componentPath(type, extensionVersion);
-        mendSwap(folder, { names: namesBeside(folder), disk: this.#disk });
+        mendSwap(folder, { names: namesBeside(folder), disk: this.disk });
       }
     }
   }
@@ -285,7 +284,7 @@ export class WpsAdapter extends PackageAdapter {
   /** Renames a folder before its removal, so that WPS never finds half an add-in. */
   #setAside(folder: string): string {
     const to = join(dirname(folder), namesBeside(folder)('', crypto.randomUUID()).next);
-    this.#disk.rename(folder, to);
+    this.disk.rename(folder, to);
     return to;
   }
 

@@ -1,9 +1,9 @@
 import { accessSync, constants } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { z } from 'zod';
-import { parseJson } from '../../../shared/json.ts';
 import { quotePosixShellArgument } from '../../base/shellQuote.ts';
 import { AdapterError } from '../adapterError.ts';
+import { parseJsonAs } from '../integrationFiles.ts';
 import { nativeMessagingHostName, pinnedBrowserExtensionOrigin } from './identity.ts';
 
 const NativeHostManifestSchema = z.object({
@@ -16,11 +16,8 @@ const NativeHostManifestSchema = z.object({
 /** File that tells a browser which program an extension may start. */
 export type NativeMessagingHostManifest = z.output<typeof NativeHostManifestSchema>;
 
-export function readNativeHostManifest(text: string): NativeMessagingHostManifest {
-  const { success, data } = NativeHostManifestSchema.safeParse(parseJson(text));
-  if (!success) throw new AdapterError('Browser native host manifest is invalid');
-  return data;
-}
+export const readNativeHostManifest = (text: string): NativeMessagingHostManifest =>
+  parseJsonAs(text, NativeHostManifestSchema, 'Browser native host manifest is invalid');
 
 export function nativeHostManifest(path: string): string {
   const manifest: NativeMessagingHostManifest = {

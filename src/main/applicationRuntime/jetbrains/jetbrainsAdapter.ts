@@ -1,12 +1,17 @@
 import { dirname, isAbsolute, join, normalize } from 'node:path';
-import { type Disk, systemDisk } from '../../base/disk.ts';
 import type { OutsideTools } from '../../base/outsideTools.ts';
 import { mendSwap } from '../../base/swapFolder.ts';
 import type { Environment } from '../../base/userEnvironment.ts';
 import { type ApplicationAdapterAction, type ApplicationDiscovery, emptyApplicationDiscovery } from '../adapter.ts';
 import { AdapterError } from '../adapterError.ts';
 import { IntegrationFiles, stagingNames } from '../integrationFiles.ts';
-import { brokenIntegration, type FoundIntegration, notInstalled, PackageAdapter } from '../packageAdapter.ts';
+import {
+  brokenIntegration,
+  type FoundIntegration,
+  notInstalled,
+  PackageAdapter,
+  type PackageAdapterGiven,
+} from '../packageAdapter.ts';
 import { readPluginVersion } from './pluginArchive.ts';
 import { type JetbrainsProduct, listJetbrainsApplicationBundles, readJetbrainsProduct } from './products.ts';
 
@@ -14,11 +19,7 @@ const expectedVersion = '0.1.0';
 const smallestArchive = 512;
 const largestArchive = 2 * 1_048_576;
 
-export interface JetbrainsAdapterGiven {
-  /** Archive of the plugin that comes with this build. */
-  resource: string;
-  platform: NodeJS.Platform;
-  homeDirectory: string;
+export interface JetbrainsAdapterGiven extends PackageAdapterGiven {
   tools: Pick<OutsideTools, 'launch'>;
   architecture?: string;
   /** Used instead of searching for an IDE. */
@@ -28,22 +29,17 @@ export interface JetbrainsAdapterGiven {
   openArguments?: readonly string[];
   /** Additional environment variables for the IDE. */
   environment?: Environment;
-  disk?: Disk;
 }
 
 /** Installs the plugin in the user's IDE, which loads it at its next start. */
-export class JetbrainsAdapter extends PackageAdapter {
+export class JetbrainsAdapter extends PackageAdapter<JetbrainsAdapterGiven> {
   readonly runtimeId = 'jetbrains';
   readonly expectedExtensionVersion = expectedVersion;
-  readonly #given: JetbrainsAdapterGiven;
-  readonly #disk: Disk;
   readonly #files: IntegrationFiles;
 
   constructor(given: JetbrainsAdapterGiven) {
-    super('JetBrains', 'plugin', given.resource);
-    this.#given = given;
-    this.#disk = given.disk ?? systemDisk;
-    this.#files = new IntegrationFiles('jetbrains', { own: [], disk: this.#disk });
+    super(given, 'JetBrains', 'plugin');
+    this.#files = new IntegrationFiles('jetbrains', { own: [], disk: this.disk });
   }
 
   async invoke(action: ApplicationAdapterAction): Promise<ApplicationDiscovery | null> {
@@ -53,7 +49,7 @@ export class JetbrainsAdapter extends PackageAdapter {
     if (!product.compatible)
       throw new AdapterError('JetBrains IDE build is unsupported', { code: 'UNSUPPORTED_VERSION' });
     if (action === 'open') {
-      const { tools, openArguments = [], environment } = this.#given;
+      const { tools, openArguments = [], environment } = this.given;
       await tools.launch(product.executablePath, openArguments, { environment });
       return null;
     }
@@ -65,7 +61,7 @@ export class JetbrainsAdapter extends PackageAdapter {
   }
 
   #resolveProduct(): JetbrainsProduct | null {
-    const { idePath, platform, homeDirectory, architecture = process.arch } = this.#given;
+    const { idePath, platform, homeDirectory, architecture = process.arch } = this.given;
     let first: JetbrainsProduct | null = null;
     for (const bundle of idePath ? [idePath] : listJetbrainsApplicationBundles(platform, homeDirectory)) {
       const product = readJetbrainsProduct(bundle, architecture);
@@ -76,7 +72,7 @@ export class JetbrainsAdapter extends PackageAdapter {
   }
 
   #pluginPath({ dataDirectory }: JetbrainsProduct): string {
-    const { homeDirectory, pluginsDirectory } = this.#given;
+    const { homeDirectory, pluginsDirectory } = this.given;
     const folder = pluginsDirectory ?? join(homeDirectory, 'Library/Application Support', dataDirectory, 'plugins');
     if (!isAbsolute(folder)) throw new AdapterError('JetBrains plugins directory must be absolute');
     return join(normalize(folder), `vantrel-pal-jetbrains-${expectedVersion}.jar`);
@@ -116,7 +112,7 @@ export class JetbrainsAdapter extends PackageAdapter {
       throw new AdapterError('Bundled JetBrains plugin version is invalid');
     }
     this.#files.prepareApplicationDirectory(dirname(plugin));
-    mendSwap(plugin, { names: stagingNames('.vantrel-pal', { next: '.tmp', previous: '.backup' }), disk: this.#disk });
+    mendSwap(plugin, { names: stagingNames('.vantrel-pal', { next: '.tmp', previous: '.backup' }), disk: this.disk });
     this.#files.hasOwnFile(plugin);
     this.#files.writeIntegrationFileAtomic(plugin, archive);
   }

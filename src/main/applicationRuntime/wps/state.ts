@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { sha256Digest } from '../../../shared/schemas.ts';
 import { AdapterError } from '../adapterError.ts';
+import { parseJsonAs } from '../integrationFiles.ts';
 import { type WpsFileDigests, wpsComponentFiles } from './component.ts';
 import { wpsAppTypes } from './names.ts';
 
@@ -35,23 +36,17 @@ const Ownership = z.strictObject({
   fileDigests: z.record(z.enum(wpsAppTypes), z.record(z.enum(wpsComponentFiles), sha256Digest)),
 });
 
-function parse<Schema extends z.ZodType>(schema: Schema, text: string, refusal: string): z.output<Schema> {
-  const { success, data } = schema.safeParse(JSON.parse(text));
-  if (!success) throw new AdapterError(refusal);
-  return data;
-}
-
 /** `versions` are the add-in versions that it may name. */
 export function parseWpsBridgeState(text: string | null, versions: readonly string[]): WpsBridgeState {
   if (text === null) throw new AdapterError('WPS bridge state is missing');
-  const bridge = parse(Bridge, text, 'WPS bridge state is invalid');
+  const bridge = parseJsonAs(text, Bridge, 'WPS bridge state is invalid');
   if (!versions.includes(bridge.extensionVersion)) throw new AdapterError('WPS bridge state is invalid');
   return bridge;
 }
 
 export function parseWpsOwnershipState(text: string | null): WpsOwnershipState {
   if (text === null) throw new AdapterError('WPS ownership state is missing');
-  return parse(Ownership, text, 'WPS ownership state is invalid');
+  return parseJsonAs(text, Ownership, 'WPS ownership state is invalid');
 }
 
 export const writeWpsBridgeState = ({ installationId, hostVersion, extensionVersion }: WpsBridgeState): string =>
