@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { createReminderRuntime, type ReminderRuntimeNeeds } from '../../src/main/reminders/personalRemindersAdapter.ts';
+import { createReminderRuntime, type ReminderRuntimeGiven } from '../../src/main/reminders/personalRemindersAdapter.ts';
 import { ManualClock } from '../../src/shared/clock.ts';
 import { Emitter, type Off } from '../../src/shared/emitter.ts';
 import type { ReminderListItem } from '../../src/shared/reminders.ts';
@@ -23,7 +23,7 @@ export class ReminderHome {
   petCalls = 0;
   petShows = 0;
 
-  async start(changes: Partial<ReminderRuntimeNeeds> = {}) {
+  async start(changes: Partial<ReminderRuntimeGiven> = {}) {
     const runtime = await createReminderRuntime({
       userDataDirectory: this.folder,
       secrets: this.secrets,

@@ -1,7 +1,7 @@
 type Method = (...given: unknown[]) => unknown;
 type Part = Record<PropertyKey, Method | undefined>;
 
-/** Several objects that answer as one. What two of them can do, the first one does. */
+/** Combines objects into one. A method that several of them have comes from the first. */
 export function asOne<One extends object, Two extends object, Three extends object = object>(
   ...parts: [One, Two, Three?]
 ): One & Two & Three {

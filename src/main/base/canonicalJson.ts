@@ -1,8 +1,8 @@
 import { isPlainRecord } from '../../shared/json.ts';
 
 /**
- * The one text that a JSON value has under RFC 8785, for whatever is hashed or signed. Throws for a value that would come
- * back from its text as another one.
+ * Serializes JSON canonically (RFC 8785), so that equal values have equal hashes and signatures. Throws for a value
+ * that would not survive the round trip.
  */
 export function canonicalizeJcs(value: unknown): string {
   if (value === null || typeof value === 'boolean') return String(value);
@@ -30,7 +30,7 @@ function writeElement(list: unknown[], index: number): string {
   return canonicalizeJcs(list[index]);
 }
 
-/** Reads what was written as that one text. Any other spelling of the same value is refused with the complaint. */
+/** Parses canonical JSON. Throws `complaint` for any other spelling of the same value. */
 export function parseCanonicalJson(text: string, complaint: string): unknown {
   const value: unknown = JSON.parse(text);
   if (canonicalizeJcs(value) !== text) throw new Error(complaint);
@@ -39,5 +39,5 @@ export function parseCanonicalJson(text: string, complaint: string): unknown {
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 
-/** Throws for bytes that are no text. A mark at the start that only says how the text is written is left out. */
+/** Throws for invalid UTF-8. Drops a byte order mark. */
 export const decodeUtf8 = (bytes: Uint8Array): string => utf8.decode(bytes);

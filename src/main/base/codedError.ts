@@ -1,4 +1,4 @@
-/** Callers go by the code of such an error; its message is for the log. */
+/** Callers go by the code; the message is for the log. */
 export class CodedError<Code extends string> extends Error {
   readonly code: Code;
 
@@ -8,7 +8,7 @@ export class CodedError<Code extends string> extends Error {
   }
 }
 
-/** All that the log may know of an error whose message can name a file of the user. */
+/** For logging errors whose message may contain a path of the user. */
 export function errorCodeOf(error: unknown): string | null {
   const code = (error as { code?: unknown } | null)?.code;
   return typeof code === 'string' && /^[\w-]{1,32}$/.test(code) ? code : null;

@@ -3,26 +3,26 @@ import { DatabaseSync, type SQLOutputValue, type StatementSync } from 'node:sqli
 import { CodedError } from './codedError.ts';
 import { type Disk, systemDisk } from './disk.ts';
 
-/** What a store reports itself. Anything else that goes wrong in its database is "storage-failed". */
+/** An error that a store raises itself. Any other error in its database becomes "storage-failed". */
 export class StoreError<Code extends string = string> extends CodedError<Code> {
   constructor(message: string, code: Code, cause?: unknown) {
     super(code, message + code, cause);
   }
 }
 
-export interface DatabaseOptions {
+export interface DatabaseGiven {
   path: string;
   /** Brings the schema up to date. */
   migrate: (database: Database) => void;
   fail: (code: 'storage-failed' | 'integrity-failed', cause?: unknown) => StoreError;
-  /** Takes what goes wrong after a change has been stored. */
+  /** Called with errors that come after the commit, when the change is already stored. */
   onLateFailure: (error: unknown) => void;
   disk?: Disk;
 }
 
 const busyTimeout = 5000;
 
-/** Every setting is read back: one that the engine did not take would go unnoticed. */
+/** Each is read back, since SQLite ignores a setting that it does not accept. */
 const settings: readonly [name: string, value: string | number, reads: string | number][] = [
   ['foreign_keys', 'ON', 1],
   ['trusted_schema', 'OFF', 0],
@@ -32,36 +32,36 @@ const settings: readonly [name: string, value: string | number, reads: string | 
   ['journal_mode', 'WAL', 'wal'],
 ];
 
-/** A private SQLite file: only its owner reads it, and what was committed is on the disk. */
+/** A SQLite file that only its owner can read. Every commit is flushed to the disk. */
 export class Database {
-  readonly #options: DatabaseOptions;
+  readonly #given: DatabaseGiven;
   readonly #disk: Disk;
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
 
-  constructor(options: DatabaseOptions) {
-    this.#options = options;
-    this.#disk = options.disk ?? systemDisk;
-    const folder = dirname(options.path);
+  constructor(given: DatabaseGiven) {
+    this.#given = given;
+    this.#disk = given.disk ?? systemDisk;
+    const folder = dirname(given.path);
     try {
       this.#disk.createFolder(folder);
       this.#disk.setMode(folder, 0o700);
-      this.#connection = new DatabaseSync(options.path, {
+      this.#connection = new DatabaseSync(given.path, {
         allowExtension: false,
         enableDoubleQuotedStringLiterals: false,
         enableForeignKeyConstraints: true,
         timeout: busyTimeout,
       });
     } catch (error) {
-      throw options.fail('storage-failed', error);
+      throw given.fail('storage-failed', error);
     }
     try {
       for (const [name, value, expected] of settings) {
         this.#connection.exec(`PRAGMA ${name} = ${value}`);
         if (this.pragma(name) !== expected) throw new Error(`${name} stayed ${this.pragma(name)}`);
       }
-      options.migrate(this);
-      if (!this.quickCheck()) throw options.fail('integrity-failed');
+      given.migrate(this);
+      if (!this.quickCheck()) throw given.fail('integrity-failed');
       this.#restrictFiles();
     } catch (error) {
       this.#connection.close();
@@ -77,7 +77,7 @@ export class Database {
     this.#connection.exec(sql);
   }
 
-  /** Prepared once for each text. */
+  /** Each text is compiled once. */
   prepare(sql: string): StatementSync {
     const known = this.#statements.get(sql);
     if (known) return known;
@@ -86,7 +86,7 @@ export class Database {
     return statement;
   }
 
-  /** All of it or nothing. */
+  /** Runs `step` in a transaction. */
   write<Result>(step: () => Result): Result {
     let result: Result;
     try {
@@ -110,7 +110,7 @@ export class Database {
     }
   }
 
-  /** Moves the log into the main file and empties it, so that nothing deleted stays behind. */
+  /** Moves the write-ahead log into the main file and truncates it, so that no deleted text stays on the disk. */
   checkpoint(): void {
     this.#afterwards(() => {
       if (this.pragma('wal_checkpoint(TRUNCATE)') !== 0) throw new Error('The log is in use');
@@ -137,7 +137,7 @@ export class Database {
 
   #restrictFiles(): void {
     for (const ending of ['', '-wal', '-shm']) {
-      const path = this.#options.path + ending;
+      const path = this.#given.path + ending;
       if (this.#disk.exists(path)) this.#disk.setMode(path, 0o600);
     }
   }
@@ -146,11 +146,11 @@ export class Database {
     try {
       step();
     } catch (error) {
-      this.#options.onLateFailure(error);
+      this.#given.onLateFailure(error);
     }
   }
 
   #named(error: unknown): StoreError {
-    return error instanceof StoreError ? error : this.#options.fail('storage-failed', error);
+    return error instanceof StoreError ? error : this.#given.fail('storage-failed', error);
   }
 }

@@ -18,14 +18,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 export interface Disk {
   exists(path: string): boolean;
   createFolder(path: string): void;
-  /** Fails when it exists, so that only one of several programs gets it. */
+  /** Fails when it exists, so that only one of several processes gets it. */
   claimFolder(path: string): void;
   /** Fails when the file exists. */
   create(path: string, mode: number): void;
   /** Creates or replaces the file; the mode counts for a new one. */
   write(path: string, content: string | Uint8Array, mode: number): void;
   copy(from: string, to: string): void;
-  /** Both do nothing on Windows, which knows neither. */
+  /** This and `flushFolder` do nothing on Windows, which supports neither. */
   setMode(path: string, mode: number): void;
   flushFolder(path: string): void;
   flush(path: string): void;
@@ -49,10 +49,10 @@ function flush(path: string, flags: string): void {
   }
 }
 
-/** A virus scanner, for one, holds a fresh file for a moment. */
+/** On Windows other programs, such as virus scanners, hold a new file for a moment. */
 const isHeld = (error: unknown) => ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-/** Repeats what fails because another program holds the file. */
+/** Retries what fails because another program holds the file. */
 export function insist(act: () => void): void {
   for (let pause = 5; ; pause *= 2) {
     try {
@@ -61,12 +61,12 @@ export function insist(act: () => void): void {
     } catch (error) {
       if (pause > 200 || !isHeld(error)) throw error;
     }
-    // Whoever writes waits for the disk anyway.
+    // Blocks the process, which the callers do anyway while they write.
     for (const end = performance.now() + pause; performance.now() < end; );
   }
 }
 
-/** The same for folders, which are held as long as any of their files. Nobody waits meanwhile. */
+/** The same for folders, which are held as long as any of their files. Does not block the process. */
 export async function insistPatiently(act: () => void): Promise<void> {
   for (let pause = 5; ; pause *= 2) {
     try {
@@ -99,7 +99,7 @@ export const systemDisk: Disk = {
   removeFolder: (path) => rmSync(path, { force: true, recursive: true }),
 };
 
-/** The same steps for much work in a row: what may take long answers later, and the pet stays smooth. */
+/** For many steps in a row: slow ones are asynchronous, so that the pet stays smooth. */
 export type PatientDisk = {
   readonly [Step in keyof Disk]: (
     ...given: Parameters<Disk[Step]>
@@ -123,6 +123,6 @@ export const patientDisk: PatientDisk = {
     if (!isWindows) await flushLater(path, 'r');
   },
   rename: isWindows ? (from, to) => insistPatiently(() => renameSync(from, to)) : renameSync,
-  // The tries count on Windows only.
+  // Only on Windows do other programs hold files.
   removeFolder: (path) => rm(path, { force: true, recursive: true, maxRetries: isWindows ? 8 : 0 }),
 };

@@ -1,4 +1,4 @@
-/** For tests: completes when nothing reads or writes any more, and whoever waited for that has gone on. */
+/** Resolves when no file operation is pending and the code that waited for them has run. */
 export async function diskIsQuiet(): Promise<void> {
   const isBusy = () => process.getActiveResourcesInfo().some((name) => /^(FSReq|CloseReq)/.test(name));
   do {

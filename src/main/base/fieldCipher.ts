@@ -15,7 +15,7 @@ export interface EncryptedField {
 
 export type FieldCipherReason = 'invalid-key' | 'unsupported-version' | 'invalid-payload' | 'decrypt-failed';
 
-/** Each store has its own kind, so that a reader can tell one unreadable value from a failing store. */
+/** Each store has its own subclass, so that callers can tell one unreadable value from a failing store. */
 export class FieldCipherError extends Error {
   readonly reason: FieldCipherReason;
 
@@ -25,7 +25,7 @@ export class FieldCipherError extends Error {
   }
 }
 
-/** Where a text belongs: written elsewhere, it does not open. */
+/** Names the row and column of a text. Copied to another one, the text does not decrypt. */
 export type Place = (version: number) => readonly (string | number)[];
 
 /** Seals single texts with AES-256-GCM, each bound to its place. */

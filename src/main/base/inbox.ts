@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync } from 'node:fs';
 import type { Clock } from '../../shared/clock.ts';
 import type { Off } from '../../shared/emitter.ts';
-import { Outbox, type OutboxOptions } from './outbox.ts';
+import { Outbox, type OutboxGiven } from './outbox.ts';
 
 const drainIntervalMs = 1000;
 
@@ -11,25 +11,24 @@ interface Happening {
   sequence: number;
 }
 
-export interface InboxGiven<Event extends Happening>
-  extends Omit<OutboxOptions<Event>, 'apply' | 'onApplied' | 'order'> {
+export interface InboxGiven<Event extends Happening> extends Omit<OutboxGiven<Event>, 'apply' | 'onApplied' | 'order'> {
   clock: Clock;
-  /** Answers whether the event changed anything. */
+  /** Returns whether the event changed anything. */
   take: (event: Event) => boolean | Promise<boolean>;
-  /** The event has changed something, whenever it happened. */
+  /** Called for every event that changed something, also for old ones. */
   onApplied?: (event: Event) => void;
   onNews: (event: Event) => void;
-  /** All that had gathered is applied, and some of it has changed something. */
+  /** Called once when the events from before the start are applied, if any of them changed something. */
   onOldNews: () => void;
-  /** After each look into the folders. */
+  /** Called after each pass over the folders. */
   onLooked?: () => void;
 }
 
-/** Where the events of other programs arrive, who write on while the pet is away. */
+/** Takes in the events that other programs write to files, also while the pet is not running. */
 export class Inbox<Event extends Happening> {
   readonly #given: InboxGiven<Event>;
   readonly #outbox: Outbox<Event>;
-  /** What was written before is applied, but the pet does not act out all that happened since yesterday. */
+  /** Events written before this time are applied without `onNews`: the pet does not act out what it missed. */
   #oldNewsUntil: number;
   #hasOldNews = false;
   #running: Promise<void> | undefined;
@@ -53,7 +52,7 @@ export class Inbox<Event extends Happening> {
     });
   }
 
-  /** Completes when all that had gathered is applied: half of it would tell of an old state. */
+  /** Resolves when all waiting events are applied. With only some of them the state would be outdated. */
   async open(): Promise<void> {
     const [own = ''] = this.#given.folders;
     mkdirSync(own, { recursive: true, mode: 0o700 });
@@ -80,7 +79,7 @@ export class Inbox<Event extends Happening> {
   async #pass(): Promise<void> {
     const hasMore = await this.#outbox.pass();
     if (!hasMore) {
-      // From here on nothing can be old, whatever the clocks say.
+      // From here on every event is new, even when the clocks of disk and system disagree.
       this.#oldNewsUntil = Number.NEGATIVE_INFINITY;
       if (this.#hasOldNews) this.#given.onOldNews();
       this.#hasOldNews = false;

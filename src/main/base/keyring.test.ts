@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { MemorySecrets } from '../../shell/memory/secrets.ts';
 import { FieldCipher, FieldCipherError } from './fieldCipher.ts';
-import { Keyring, KeyringError, type KeyringOptions, type KeyringUnlockResult } from './keyring.ts';
+import { Keyring, KeyringError, type KeyringGiven, type KeyringUnlockResult } from './keyring.ts';
 import { MortalDisk } from './mortalDisk.fixture.ts';
 import { StoreFolder } from './storeFolder.ts';
 import { temporaryFolder } from './temporaryFolder.fixture.ts';
@@ -20,7 +20,7 @@ const path = (name: string) => join(directory, name);
 const read = (name: string) => readFileSync(path(name), 'utf8');
 const names = () => readdirSync(directory).sort();
 
-function openKeyring(options: Partial<KeyringOptions<FieldCipher>> = {}) {
+function openKeyring(options: Partial<KeyringGiven<FieldCipher>> = {}) {
   return new Keyring<FieldCipher>({
     folder: new StoreFolder(directory, 'notes.sqlite3'),
     storage,

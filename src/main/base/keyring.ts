@@ -41,7 +41,7 @@ export type KeyringUnlockResult<Crypto extends Cipher> =
   | { status: 'missing' }
   | { status: 'locked'; reason: KeyringReason };
 
-export interface KeyringOptions<Crypto extends Cipher> {
+export interface KeyringGiven<Crypto extends Cipher> {
   folder: StoreFolder;
   storage: SecretStorage;
   createCrypto: (key: Uint8Array) => Crypto;
@@ -49,7 +49,7 @@ export interface KeyringOptions<Crypto extends Cipher> {
   /** Keys that the file may hold. Only the active one is ever unwrapped. */
   maxKeys: number;
   now: () => number;
-  /** Takes what goes wrong after a keyring has been written. */
+  /** Called with errors that come when the keyring is already written. */
   onLateFailure: (error: unknown) => void;
   disk?: Disk;
 }
@@ -86,17 +86,17 @@ interface OpenedDocument<Crypto extends Cipher> {
  * not overlap.
  */
 export class Keyring<Crypto extends Cipher> {
-  readonly #options: KeyringOptions<Crypto>;
+  readonly #given: KeyringGiven<Crypto>;
   readonly #disk: Disk;
   readonly #vault: Vault;
   readonly #file: StateFile<KeyringDocument>;
 
-  constructor(options: KeyringOptions<Crypto>) {
-    this.#options = options;
-    this.#disk = options.disk ?? systemDisk;
-    this.#vault = new Vault(options.storage, options.fail);
-    const { folder, fail, now, onLateFailure } = options;
-    const schema = createSchema(options.maxKeys);
+  constructor(given: KeyringGiven<Crypto>) {
+    this.#given = given;
+    this.#disk = given.disk ?? systemDisk;
+    this.#vault = new Vault(given.storage, given.fail);
+    const { folder, fail, now, onLateFailure } = given;
+    const schema = createSchema(given.maxKeys);
     this.#file = new StateFile({
       path: folder.keyringPath,
       parse: (text) => schema.parse(JSON.parse(text)),
@@ -108,12 +108,12 @@ export class Keyring<Crypto extends Cipher> {
         onLateFailure(error);
       },
       clock: { now },
-      disk: options.disk,
+      disk: given.disk,
     });
   }
 
   async create(): Promise<KeyringHandle<Crypto>> {
-    const { folder, fail, now } = this.#options;
+    const { folder, fail, now } = this.#given;
     if (this.#file.exists() || this.#disk.exists(folder.databasePath)) throw fail('existing-data');
     await this.#vault.requireSafeStorage();
     const key = randomBytes(keyBytes);
@@ -128,7 +128,7 @@ export class Keyring<Crypto extends Cipher> {
     }
   }
 
-  /** Never throws. A keyring that cannot be used gives way to its backup and stays in the folder under another name. */
+  /** Never throws. A damaged keyring is kept under another name, and its backup is used. */
   async unlock(): Promise<KeyringUnlockResult<Crypto>> {
     try {
       await this.#vault.requireSafeStorage();
@@ -151,7 +151,7 @@ export class Keyring<Crypto extends Cipher> {
       }
     }
     if (failure) throw failure;
-    if (this.#disk.exists(this.#options.folder.databasePath)) throw this.#options.fail('missing-keyring');
+    if (this.#disk.exists(this.#given.folder.databasePath)) throw this.#given.fail('missing-keyring');
     return { status: 'missing' };
   }
 
@@ -159,7 +159,7 @@ export class Keyring<Crypto extends Cipher> {
     const active = stored.keys.find(({ id }) => id === stored.activeKeyId)!;
     const { text, shouldReEncrypt } = await this.#vault.reveal(Buffer.from(active.wrappedKey, 'base64'));
     const key = decodeBase64(text);
-    if (key?.length !== keyBytes) throw this.#options.fail('corrupt-keyring');
+    if (key?.length !== keyBytes) throw this.#given.fail('corrupt-keyring');
     try {
       const wrappedKey = shouldReEncrypt ? await this.#wrap(key) : active.wrappedKey;
       const keys = stored.keys.map((entry) => (entry === active ? { ...entry, wrappedKey } : entry));
@@ -176,7 +176,7 @@ export class Keyring<Crypto extends Cipher> {
   }
 
   #createHandle(keyId: string, key: Uint8Array): KeyringHandle<Crypto> {
-    const crypto = this.#options.createCrypto(key);
+    const crypto = this.#given.createCrypto(key);
     return { keyId, crypto, destroy: () => crypto.destroy() };
   }
 

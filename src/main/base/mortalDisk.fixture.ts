@@ -80,7 +80,7 @@ export class MortalDisk implements Disk {
   }
 
   removeFolder(path: string): void {
-    // Not the first: what is left then still looks whole.
+    // Removes the last entry: without the first one the folder would already look incomplete.
     const removeLast = () =>
       readdirSync(path)
         .slice(-1)
@@ -104,5 +104,5 @@ export class MortalDisk implements Disk {
   }
 }
 
-/** The real disk for tests that write a lot and pull no plug: nobody waits until it is written. */
+/** The real disk without flushes, for tests that write a lot and simulate no crash. */
 export const hastyDisk: Disk = { ...systemDisk, flush() {}, flushFolder() {} };

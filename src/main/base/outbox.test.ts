@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFil
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { Outbox, type OutboxOptions } from './outbox.ts';
+import { Outbox, type OutboxGiven } from './outbox.ts';
 import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 let folder: string;
@@ -17,7 +17,7 @@ beforeEach(() => {
 
 const write = (name: string, content: unknown, into = folder) =>
   writeFileSync(join(into, name), typeof content === 'string' ? content : JSON.stringify(content));
-const outbox = (options: Partial<OutboxOptions<number>> = {}) =>
+const outbox = (options: Partial<OutboxGiven<number>> = {}) =>
   new Outbox<number>({
     folders: [folder],
     names: /^[\w-]+\.json$/,

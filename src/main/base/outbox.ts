@@ -15,46 +15,48 @@ export interface WaitingEvent<Event> {
   writtenAt: number;
 }
 
-export interface OutboxOptions<Event> {
+export interface OutboxGiven<Event> {
   /** The first is our own, the others belong to applications. */
   folders: readonly string[];
-  /** Which files are events. All others stay as they are. */
+  /** Matches the names of event files. Other files are left alone. */
   names: RegExp;
-  /** Throws for a record that is none. */
+  /** Throws for a record that is not an event. */
   parse: (record: unknown) => Event;
   /**
-   * Answers whether the event changed anything. Its file goes, whatever the answer is or when this fails; only after a
-   * failure with the `runtimeCode` or `code` DEPENDENCY_UNAVAILABLE it is tried again.
+   * Returns whether the event changed anything. The file is deleted in any case, also when this throws, except for an
+   * error with the `runtimeCode` or `code` DEPENDENCY_UNAVAILABLE: then the event is tried again.
    */
   apply: (waiting: WaitingEvent<Event>) => boolean | Promise<boolean>;
-  /** All events of a pass are applied, and their files still there: whoever keeps a state on the disk writes it now. */
+  /** Called when the events of a pass are applied and their files still exist: the moment to save a state. */
   onPassed?: () => void;
-  /** The event has changed something, and its file is gone. */
+  /** Called for each event that changed something, after its file is deleted. */
   onApplied: (waiting: WaitingEvent<Event>) => void;
-  /** For applications, whose panels show it: a file was no event, or its event could not be applied. */
+  /** Called for a file that is not an event or could not be applied. The panels of applications show it. */
   onInvalid?: () => void;
-  /** Events that are read together are applied in this order, since a folder lists its files in any. */
+  /** Order of the events within a pass, since a folder lists its files in any order. */
   order: (a: WaitingEvent<Event>, b: WaitingEvent<Event>) => number;
-  /** For applications: the oldest files come first. Agents are read as the folder lists them, which costs less. */
+  /**
+   * For applications: reads the oldest files first. Those of agents come as the folder lists them, which costs less.
+   */
   oldestFirst?: boolean;
-  /** For applications: a folder has to be a real one. Agents take a link that the user has put there. */
+  /** For applications: refuses a folder that is a symbolic link. For agents the user may have made one. */
   refusesLinks?: boolean;
-  /** Folders whose writers cannot rename: what is no JSON yet gets a second look in the next pass. */
+  /** Folders whose writers cannot rename a finished file into place: invalid JSON is read again in the next pass. */
   writtenInPlace?: readonly string[];
-  /** For applications: one of the other folders cannot be used. Told once for each; the rest goes on. */
+  /** For applications: called once for each of their folders that cannot be read. The others go on. */
   onUnusable?: (folder: string, error: unknown) => void;
 }
 
 interface Found {
   path: string;
   name: string;
-  /** When it was written, as far as that counts. */
+  /** When it was written. Only looked up for `oldestFirst`. */
   at: number;
 }
 
 interface Folder {
   path: string;
-  /** When it changed last, as far as it was looked through with nothing left in it. */
+  /** Its modification time when it was last listed. */
   seen: bigint | undefined;
   isQuiet: boolean;
 }
@@ -64,13 +66,13 @@ const mustWait = (error: unknown) =>
   errorCode(error) === 'DEPENDENCY_UNAVAILABLE' ||
   (error as { runtimeCode?: unknown } | null)?.runtimeCode === 'DEPENDENCY_UNAVAILABLE';
 
-/** Folders into which other programs drop events, each as one small file that was renamed to its final name. */
+/** Reads folders into which other programs drop events, each as one small file that was renamed to its final name. */
 export class Outbox<Event> {
-  readonly #options: OutboxOptions<Event>;
+  readonly #given: OutboxGiven<Event>;
   readonly #folders: Folder[];
-  /** Files that were found, for as long as it takes to read them. */
+  /** Listed, but not read yet. */
   #found: Found[] = [];
-  /** Events that nobody could take yet. They take no other's place in a pass. */
+  /** Events that wait for a missing dependency. They are read in addition to the files of a pass. */
   readonly #kept = new Set<string>();
   /** What cannot be deleted, such as a folder with the name of an event. */
   readonly #stuck = new Set<string>();
@@ -78,12 +80,12 @@ export class Outbox<Event> {
   /** Files that were perhaps seen while they were written. */
   readonly #unfinished = new Set<string>();
 
-  constructor(options: OutboxOptions<Event>) {
-    this.#options = options;
-    this.#folders = options.folders.map((path) => ({ path, seen: undefined, isQuiet: false }));
+  constructor(given: OutboxGiven<Event>) {
+    this.#given = given;
+    this.#folders = given.folders.map((path) => ({ path, seen: undefined, isQuiet: false }));
   }
 
-  /** Reads a limited number of events. Answers whether more are waiting. One pass at a time; never fails. */
+  /** Reads a limited number of events and returns whether more are waiting. Never rejects. Calls must not overlap. */
   async pass(): Promise<boolean> {
     let fresh: string[];
     try {
@@ -97,16 +99,16 @@ export class Outbox<Event> {
       const one = await this.#read(path);
       if (one) waiting.push(one);
     }
-    waiting.sort(this.#options.order);
+    waiting.sort(this.#given.order);
     const taken: { one: WaitingEvent<Event>; hasChanged: boolean }[] = [];
     for (const one of waiting) {
       const hasChanged = await this.#apply(one);
       if (hasChanged !== undefined) taken.push({ one, hasChanged });
     }
-    if (taken.some(({ hasChanged }) => hasChanged)) this.#options.onPassed?.();
+    if (taken.some(({ hasChanged }) => hasChanged)) this.#given.onPassed?.();
     for (const { one, hasChanged } of taken) {
-      if (!(await this.#remove(one.path))) this.#options.onInvalid?.();
-      else if (hasChanged) this.#options.onApplied(one);
+      if (!(await this.#remove(one.path))) this.#given.onInvalid?.();
+      else if (hasChanged) this.#given.onApplied(one);
     }
     return fresh.length === batchSize;
   }
@@ -117,28 +119,28 @@ export class Outbox<Event> {
         try {
           this.#found.push(...(await this.#list(folder)));
         } catch (error) {
-          if (folder === this.#folders[0] || !this.#options.onUnusable) throw error;
-          if (!this.#unusable.has(folder.path)) this.#options.onUnusable(folder.path, error);
+          if (folder === this.#folders[0] || !this.#given.onUnusable) throw error;
+          if (!this.#unusable.has(folder.path)) this.#given.onUnusable(folder.path, error);
           this.#unusable.add(folder.path);
         }
       }
-      if (this.#options.oldestFirst) await learnAges(this.#found);
+      if (this.#given.oldestFirst) await learnAges(this.#found);
     }
     const [next, later] = split(this.#found, batchSize);
     this.#found = later;
     return next.map(({ path }) => path);
   }
 
-  /** A folder that did not change since it was looked through is not looked through again. */
+  /** Skips a folder that did not change since it was last listed. */
   async #list(folder: Folder): Promise<Found[]> {
-    const { names, oldestFirst = false, refusesLinks = false } = this.#options;
+    const { names, oldestFirst = false, refusesLinks = false } = this.#given;
     const state = await lstat(folder.path, { bigint: true }).catch((error) => {
       if (isMissing(error)) return undefined;
       throw error;
     });
     if (!state) return [];
     if (refusesLinks && !state.isDirectory()) throw new Error('The outbox is no real folder');
-    // Two changes within one tick of the disk's clock look like one: the second look is the one that counts.
+    // Changes within one tick of the disk's clock have the same time: only a second look proves that nothing came.
     const isUnchanged = folder.seen === state.mtimeNs && state.isDirectory();
     if (isUnchanged && folder.isQuiet) return [];
     const found: Found[] = [];
@@ -161,7 +163,7 @@ export class Outbox<Event> {
         if (!state.isFile() || state.size > limitBytes) throw new Error('Not an event');
         const record = parseJson(await file.readFile('utf8'));
         if (record === undefined && this.#mayBeUnfinished(path)) return undefined;
-        const event = this.#options.parse(record);
+        const event = this.#given.parse(record);
         return { path, event, writtenAt: state.mtimeMs };
       } finally {
         await file.close();
@@ -174,19 +176,19 @@ export class Outbox<Event> {
   }
 
   #mayBeUnfinished(path: string): boolean {
-    if (this.#unfinished.has(path) || !this.#options.writtenInPlace?.includes(dirname(path))) return false;
+    if (this.#unfinished.has(path) || !this.#given.writtenInPlace?.includes(dirname(path))) return false;
     this.#unfinished.add(path);
     return true;
   }
 
-  /** Whether it has changed anything. None for an event that could not be applied. */
+  /** Returns whether the event changed anything, or undefined when it could not be applied. */
   async #apply(waiting: WaitingEvent<Event>): Promise<boolean | undefined> {
     const { path } = waiting;
     try {
-      return await this.#options.apply(waiting);
+      return await this.#given.apply(waiting);
     } catch (error) {
       this.#kept.delete(path);
-      // At the end of the line.
+      // Added anew, it moves to the end of the set.
       if (mustWait(error)) this.#kept.add(path);
       else await this.#reject(path);
       return undefined;
@@ -195,10 +197,10 @@ export class Outbox<Event> {
 
   async #reject(path: string): Promise<void> {
     await this.#remove(path);
-    this.#options.onInvalid?.();
+    this.#given.onInvalid?.();
   }
 
-  /** Whether it is gone, by whomever. */
+  /** Returns whether the file is gone. */
   async #remove(path: string): Promise<boolean> {
     this.#kept.delete(path);
     this.#unfinished.delete(path);
@@ -214,7 +216,7 @@ export class Outbox<Event> {
 async function learnAges(found: readonly Found[]): Promise<void> {
   for (let begin = 0; begin < found.length; begin += looksAtOnce) {
     const some = found.slice(begin, begin + looksAtOnce);
-    // One that has gone meanwhile is as old as any.
+    // The age of a file that was deleted meanwhile does not matter.
     const learn = async (one: Found) => {
       one.at = (await lstat(one.path).catch(() => undefined))?.mtimeMs ?? 0;
     };
@@ -225,7 +227,7 @@ async function learnAges(found: readonly Found[]): Promise<void> {
 const byText = (a: string, b: string) => (a < b ? -1 : Number(a > b));
 const isBefore = (a: Found, b: Found) => (a.at - b.at || byText(a.name, b.name) || byText(a.path, b.path)) < 0;
 
-/** The oldest few in their order, and the rest. To sort them all would hold everybody up when thousands wait. */
+/** Splits off the oldest files, sorted. Sorting all of them would block the process when thousands wait. */
 function split(found: readonly Found[], count: number): [oldest: Found[], rest: Found[]] {
   const oldest: Found[] = [];
   for (const one of found) {

@@ -3,19 +3,19 @@ import spawn from 'cross-spawn';
 import type { Off } from '../../shared/emitter.ts';
 import { type Environment, userEnvironment } from './userEnvironment.ts';
 
-/** A tool that was asked to end gets this long for it. */
+/** Time between SIGTERM and SIGKILL. */
 const graceMs = 500;
 const isWindows = process.platform === 'win32';
 
 export interface ToolStart {
-  /** Laid over the environment that the user's own programs have. */
+  /** Added to the user's environment. */
   environment?: Environment;
   folder?: string;
 }
 
 export interface ToolRun extends ToolStart {
   timeLimitMs: number;
-  /** Counts what it says and what it complains about together. */
+  /** For stdout and stderr together. */
   outputLimitBytes: number;
   signal?: AbortSignal;
 }
@@ -27,13 +27,13 @@ interface Exit {
 
 type Reason = 'not started' | 'failed' | 'too slow' | 'too much output' | 'cancelled';
 
-/** Says what happened and not what the tool was given or answered, which may be the user's. */
+/** Its message contains neither arguments nor output, which may be private. */
 export class ToolError extends Error {
   override readonly name = 'ToolError';
   readonly reason: Reason;
   /** 'ENOENT' when there is no such tool. */
   readonly code: string | undefined;
-  /** How it ended by itself. */
+  /** Set when the tool ended by itself. */
   readonly exit: Exit | undefined;
   readonly output: string;
   readonly complaints: string;
@@ -57,12 +57,12 @@ export class OutsideTools {
   readonly #running = new Map<ChildProcess, (reason: Reason) => void>();
   #isClosed = false;
 
-  /** `switches`: what makes the own executable run a script, which no other program may inherit. */
+  /** `switches`: variables that make our own executable run a script. Other programs must not inherit them. */
   constructor(given: { environment: Environment; switches?: readonly string[] }) {
     this.#environment = userEnvironment(given.environment, given.switches);
   }
 
-  /** Waits for the tool and answers what it said. Anything but a good end within the limits is a `ToolError`. */
+  /** Resolves with stdout. Throws a `ToolError` unless the tool exits with 0 within the limits. */
   async run(command: string, given: readonly string[], options: ToolRun): Promise<string> {
     const { timeLimitMs, outputLimitBytes, signal } = options;
     if (this.#isClosed || signal?.aborted) throw new ToolError('cancelled');
@@ -109,7 +109,7 @@ export class OutsideTools {
     }
   }
 
-  /** Starts a program that lives on without us. Waits until it has started. */
+  /** Starts a program that outlives the pet. Resolves when it has started. */
   launch(command: string, given: readonly string[], options: ToolStart = {}): Promise<void> {
     const program = this.#spawn(command, given, options, { detached: true, stdio: 'ignore' });
     return new Promise((resolve, reject) => {
@@ -121,12 +121,12 @@ export class OutsideTools {
     });
   }
 
-  /** The process groups of the tools that run (on Windows the processes), for whoever looks for the user's own. */
+  /** Process groups of the running tools (on Windows their processes), to tell them from programs of the user. */
   get groups(): ReadonlySet<number> {
     return new Set([...this.#running.keys()].flatMap(({ pid }) => pid ?? []));
   }
 
-  /** Ends what runs; nothing new starts. What was launched stays. */
+  /** Ends all running tools and refuses new ones. Launched programs go on. */
   readonly close: Off = () => {
     this.#isClosed = true;
     for (const stop of this.#running.values()) stop('cancelled');
@@ -147,7 +147,7 @@ export class OutsideTools {
   }
 }
 
-/** What the tool has left behind may hold its output open: a moment after its end it has said all that counts. */
+/** A child that the tool left behind may keep its output open, so `close` is awaited only for a moment after `exit`. */
 function ended(tool: ChildProcess): Promise<{ exit?: Exit; error?: NodeJS.ErrnoException }> {
   return new Promise((resolve) => {
     tool.on('error', (error) => resolve({ error }));

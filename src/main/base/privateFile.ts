@@ -10,14 +10,14 @@ export interface PrivateFileOptions {
   temporary?: string;
   /** The containing folder is made when it is missing (default), is closed to other users as well, or is left as it is. */
   folder?: 'create' | 'close' | 'leave';
-  /** Takes a failure that comes when the new content is already in place. By default it is thrown. */
+  /** Called with an error that comes when the new content is already in place. By default it is thrown. */
   onLateFailure?: (error: unknown) => void;
   disk?: Disk;
 }
 
 /**
- * Writes a file so that whoever opens it, whatever happens on the way, finds the old content or the new, whole.
- * When it throws, no temporary file is left behind.
+ * Writes a file atomically: a reader finds the old content or the new, also after a crash. When it throws, no temporary
+ * file is left behind.
  */
 export function writePrivateFile(path: string, content: string | Uint8Array, options: PrivateFileOptions = {}): void {
   const { backup = false, mode = 0o600, temporary, folder = 'create', disk = systemDisk } = options;
@@ -51,8 +51,8 @@ export function writePrivateFile(path: string, content: string | Uint8Array, opt
 }
 
 /**
- * Puts an unreadable "name.json" aside as "name.corrupt-<time>.json" and answers the new path.
- * `keep` leaves the file itself in place too, for as long as nothing better can take it.
+ * Renames an unreadable "name.json" to "name.corrupt-<time>.json" and returns the new path. With `keep` it is copied,
+ * and stays in place until something better is written.
  */
 export function putAside(path: string, options: { now: () => number; keep?: boolean; disk?: Disk }): string {
   const { now, keep = false, disk = systemDisk } = options;

@@ -30,14 +30,14 @@ export function redactProviderSecret(text: string, apiKey: string): string {
   return masked.replace(/\b(sk-|Bearer\s+)[\w.-]+/gi, '$1***');
 }
 
-/** One POST in the provider's format. What is thrown holds no key. */
+/** Sends one POST in the provider's format. Errors do not contain the API key. */
 export async function postToProvider(
   { format, baseURL, apiKey }: ProviderAccess,
   body: object,
   signal: AbortSignal,
   fetch = globalThis.fetch,
 ): Promise<Response> {
-  // No key has such a letter. Often it cannot be seen, and came along when the key was copied.
+  // API keys are ASCII. Any other character, often an invisible one, came along when the key was copied.
   if (/[^ -~]/.test(apiKey)) throw new AppError('HTTP_UNAUTHORIZED');
   const [path, headers] =
     format === 'anthropic'
@@ -58,7 +58,7 @@ export async function postToProvider(
   }
 }
 
-/** The client's own message says only that it failed; the reason lies behind it, or just its code when it has several. */
+/** The message of `fetch` says only that it failed. The reason is in `cause`, or just a code when there are several. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { message = '', code = '' } = (error.cause ?? {}) as Partial<NodeJS.ErrnoException>;
@@ -78,7 +78,7 @@ export function mapHttpStatusError(status: number, body: string): AppErrorPayloa
 
 const maxAnswerBytes = 64 * 1024;
 
-/** As much of a short answer as anybody needs; whatever stands at the address may send without an end. Empty when it breaks off. */
+/** Reads at most `maxAnswerBytes`, since the server may send without end. Empty when the connection breaks. */
 export async function readAnswer({ body }: Response): Promise<string> {
   const pieces: Uint8Array[] = [];
   let length = 0;
@@ -86,7 +86,7 @@ export async function readAnswer({ body }: Response): Promise<string> {
     for await (const piece of body ?? []) {
       pieces.push(piece);
       length += piece.length;
-      // Leaving the loop ends the answer.
+      // Leaving the loop cancels the download.
       if (length >= maxAnswerBytes) break;
     }
   } catch {

@@ -1,4 +1,4 @@
-/** Look here before a release. Where something is empty, that server is never asked. */
+/** To be filled in before a release. A server without a host is never contacted. */
 
 export interface ContentServer {
   host: string;
@@ -15,9 +15,12 @@ interface PluginSigningKey {
 }
 
 export interface PluginServer {
-  /** A release that changes what a plugin may do needs another one: older ones refuse the new catalog as a whole. */
+  /**
+   * A release that changes what a plugin may do needs a new host, since older releases refuse such a catalog as a
+   * whole.
+   */
   host: string;
-  /** By the names of the keys. A new one joins the old ones, or what they signed would no longer be believed. */
+  /** By key name. Add new keys and keep the old ones, or what those have signed is refused. */
   catalogSigningKeys: Readonly<Record<string, PluginSigningKey>>;
   packageSigningKeys: Readonly<Record<string, PluginSigningKey & { allowedPluginIds: readonly string[] }>>;
 }

@@ -7,7 +7,7 @@ export type SecretStorage = Pick<
 
 export type SecretStorageReason = 'safe-storage-unavailable' | 'safe-storage-failed';
 
-/** The system's secret storage, which fails in the words of the store that uses it. */
+/** The system's secret storage. Its errors are made by the store that uses it. */
 export class Vault {
   readonly #storage: SecretStorage;
   readonly #fail: (reason: SecretStorageReason, cause?: unknown) => Error;

@@ -1,2 +1,2 @@
-/** One word of a POSIX shell, whatever stands in it. */
+/** Quotes any text as a single word for a POSIX shell. */
 export const quotePosixShellArgument = (value: string): string => `'${value.replaceAll("'", `'"'"'`)}'`;

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { ManualClock } from '../../shared/clock.ts';
 import { MortalDisk } from './mortalDisk.fixture.ts';
-import { StateFile, type StateFileOptions, StateStore } from './stateFile.ts';
+import { StateFile, type StateFileGiven, StateStore } from './stateFile.ts';
 import { temporaryFolder } from './temporaryFolder.fixture.ts';
 
 const nest = z.strictObject({
@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 
 const clock = new ManualClock(1700);
-const openFile = (options: Partial<StateFileOptions<Nest>> = {}) =>
+const openFile = (options: Partial<StateFileGiven<Nest>> = {}) =>
   new StateFile<Nest>({
     path,
     parse: (text) => nest.parse(JSON.parse(text)),
@@ -33,7 +33,7 @@ const openFile = (options: Partial<StateFileOptions<Nest>> = {}) =>
     ...options,
   });
 
-function openNest(options: Partial<StateFileOptions<Nest>> = {}) {
+function openNest(options: Partial<StateFileGiven<Nest>> = {}) {
   const file = openFile(options);
   const state = file.load()?.content ?? { revision: 0, updatedAt: '1970-01-01T00:00:00.000Z', eggs: [] };
   const mustForget = (before: Nest, after: Nest) => before.eggs.some((egg) => !after.eggs.includes(egg));
@@ -53,7 +53,7 @@ test('a change is on the disk with its stamp, or it never happened', () => {
     { revision: 1, updatedAt: '1970-01-01T00:00:01.700Z', eggs: ['a'] },
   ]);
   const before = store.current;
-  const failures: [string, (draft: Nest) => unknown, Partial<StateFileOptions<Nest>>][] = [
+  const failures: [string, (draft: Nest) => unknown, Partial<StateFileGiven<Nest>>][] = [
     ['fails half-way', (draft) => [draft.eggs.pop(), expect.fail('Dropped')], {}],
     ['could not be read again', (draft) => draft.eggs.push('b', 'c', 'd'), {}],
     ['finds no room', lay('b'), { disk: Object.assign(new MortalDisk(), { flush: () => expect.fail('Disk full') }) }],

@@ -5,21 +5,24 @@ import { type PrivateFileOptions, putAside, writePrivateFile } from './privateFi
 
 export type StateFileTrouble = 'unreadable' | 'backup unreadable' | 'not put aside' | 'not written' | 'not flushed';
 
-export interface StateFileOptions<Content> extends Pick<PrivateFileOptions, 'folder'> {
+export interface StateFileGiven<Content> extends Pick<PrivateFileOptions, 'folder'> {
   path: string;
-  /** What a text of this or an earlier version says. Throws for one that cannot be trusted; such a text is never written. */
+  /**
+   * Reads a text of this or an earlier version and throws for an invalid one. New texts pass it before they are
+   * written.
+   */
   parse: (text: string) => Content;
-  /** By default JSON that people can read. */
+  /** By default indented JSON. */
   format?: (content: object) => string;
   /** A longer file counts as damaged. */
   maxBytes?: number;
-  /** The backup also stands in for a file that is gone. By default whoever deletes the file begins anew. */
+  /** Uses the backup also when the file is missing. By default that means a fresh start. */
   outlivesDeletion?: boolean;
-  /** A damaged file stays in the folder under another name (default), or is written over. */
+  /** Keeps a damaged file under another name (default) instead of overwriting it. */
   keepsDamaged?: boolean;
   /** Path of the temporary file of one write, which must be free. */
   temporary?: () => string;
-  /** Takes what goes wrong. What it throws reaches the caller, in place of a recovery or of the error of a write. */
+  /** Called with every error. What it throws reaches the caller, instead of a recovery or of the write's own error. */
   report: (trouble: StateFileTrouble, error: unknown) => void;
   clock: Pick<Clock, 'now'>;
   disk?: Disk;
@@ -36,40 +39,43 @@ interface StoredVersion<Content> {
  * happens on the way, one of them can be read, and nothing unreadable takes the place of something good.
  */
 export class StateFile<Content> {
-  readonly #options: StateFileOptions<Content>;
+  readonly #given: StateFileGiven<Content>;
   readonly #disk: Disk;
   readonly #backupPath: string;
-  /** What lies at the path cannot be used: it must not become the backup. */
+  /** The file at the path is damaged and must not become the backup. */
   #isDamaged = false;
   #mustBeKept = false;
 
-  constructor(options: StateFileOptions<Content>) {
-    this.#options = options;
-    this.#disk = options.disk ?? systemDisk;
-    this.#backupPath = `${options.path}.bak`;
+  constructor(given: StateFileGiven<Content>) {
+    this.#given = given;
+    this.#disk = given.disk ?? systemDisk;
+    this.#backupPath = `${given.path}.bak`;
   }
 
   exists(): boolean {
-    const { path, outlivesDeletion = false } = this.#options;
+    const { path, outlivesDeletion = false } = this.#given;
     return this.#disk.exists(path) || (outlivesDeletion && this.#disk.exists(this.#backupPath));
   }
 
-  /** What is stored, if it can be read. Otherwise the file is put aside, so that the next start begins anew. */
+  /** Returns the content of the file or its backup. When neither is readable, the file is renamed. */
   load(): { content: Content; isBackup: boolean } | undefined {
     for (const { isBackup, read } of this.versions()) {
       try {
         return { content: read(), isBackup };
       } catch (error) {
-        this.#options.report(isBackup ? 'backup unreadable' : 'unreadable', error);
+        this.#given.report(isBackup ? 'backup unreadable' : 'unreadable', error);
       }
     }
     if (this.#isDamaged) this.#putAside('move');
     return undefined;
   }
 
-  /** The file, then its backup, for a caller who has to try whether they open. Asking for the second rejects the first. */
+  /**
+   * Yields the file, then its backup, for a caller who must decrypt them to know whether they are good. Asking for the
+   * second one marks the first as damaged.
+   */
   *versions(): Generator<StoredVersion<Content>> {
-    const { path, keepsDamaged = true } = this.#options;
+    const { path, keepsDamaged = true } = this.#given;
     this.#isDamaged = false;
     if (!this.exists()) return;
     if (this.#disk.exists(path)) {
@@ -80,14 +86,14 @@ export class StateFile<Content> {
     if (this.#disk.exists(this.#backupPath)) yield { isBackup: true, read: () => this.#read(this.#backupPath) };
   }
 
-  /** `forgets`: nothing of the version before may stay, so that the backup gets the new content too. */
+  /** `forgets`: the backup gets the new content too, so that nothing of the old one stays on the disk. */
   save(content: object, { forgets = false } = {}): void {
-    const { path, parse, format = (value) => JSON.stringify(value, null, 2), report } = this.#options;
+    const { path, parse, format = (value) => JSON.stringify(value, null, 2), report } = this.#given;
     const text = format(content);
     parse(text);
     try {
       if (this.#isDamaged && this.#mustBeKept) this.#putAside('copy');
-      // The backup comes first: a file without what was to be forgotten never has a backup that still knows it.
+      // The backup comes first: after a crash in between it would still have the old content.
       if (forgets) this.#write(this.#backupPath, text);
       this.#write(path, text, !forgets && !this.#isDamaged);
     } catch (error) {
@@ -98,21 +104,21 @@ export class StateFile<Content> {
   }
 
   #read(path: string): Content {
-    const { parse, maxBytes = Number.POSITIVE_INFINITY } = this.#options;
+    const { parse, maxBytes = Number.POSITIVE_INFINITY } = this.#given;
     const file = statSync(path);
     if (!file.isFile() || file.size > maxBytes) throw new Error('Not a file of ours');
     return parse(readFileSync(path, 'utf8'));
   }
 
   #write(path: string, text: string, backup = false): void {
-    const { folder, temporary, report } = this.#options;
+    const { folder, temporary, report } = this.#given;
     const onLateFailure = (error: unknown) => report('not flushed', error);
     writePrivateFile(path, text, { backup, folder, temporary: temporary?.(), onLateFailure, disk: this.#disk });
   }
 
-  /** A copy leaves the file in place until it is written over: without it the next start would begin anew. */
+  /** A copy leaves the file in place until it is overwritten: without a file the next start would ignore the backup. */
   #putAside(way: 'move' | 'copy'): void {
-    const { path, clock, report } = this.#options;
+    const { path, clock, report } = this.#given;
     try {
       putAside(path, { now: () => clock.now(), keep: way === 'copy', disk: this.#disk });
       this.#mustBeKept = false;
@@ -123,13 +129,13 @@ export class StateFile<Content> {
   }
 }
 
-/** What a state says about itself. The revision counts its changes. */
+/** `revision` counts the changes. */
 export interface Stamp {
   revision: number;
   updatedAt: string;
 }
 
-/** The state of one feature: each change is on the disk before anybody can read it; one that cannot be written never happened. */
+/** The state of one feature. A change is saved before `current` shows it, and dropped when it cannot be saved. */
 export class StateStore<State extends Stamp> {
   readonly #file: Pick<StateFile<unknown>, 'save'>;
   readonly #clock: Pick<Clock, 'now'>;
@@ -138,10 +144,10 @@ export class StateStore<State extends Stamp> {
 
   constructor(given: {
     file: Pick<StateFile<unknown>, 'save'>;
-    /** What the file holds, or what to begin with. */
+    /** The loaded content, or the defaults. */
     state: State;
     clock: Pick<Clock, 'now'>;
-    /** Whether a change took out something that must not live on in the backup. */
+    /** Whether a change removed something that must not stay in the backup. */
     mustForget?: (before: State, after: State) => boolean;
   }) {
     this.#file = given.file;
@@ -150,12 +156,12 @@ export class StateStore<State extends Stamp> {
     this.#current = given.state;
   }
 
-  /** To be read only. */
+  /** Read only: changes go through `update`. */
   get current(): State {
     return this.#current;
   }
 
-  /** Gives back what the change answers. One that answers false has changed nothing, and nothing is written. */
+  /** Applies `change` to a copy, saves it and returns the result. When that is false, nothing is saved. */
   update<Result>(change: (draft: State) => Result): Result {
     const draft = structuredClone(this.#current);
     const result = change(draft);

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
 const isKeyring = (name: string) => name.startsWith('keyring.');
-/** What a write that was cut short leaves behind, or a keyring that was put aside. */
+/** A temporary file of an interrupted write, or a damaged keyring under its new name. */
 const isLeftover = (name: string) => /^keyring\.(.*\.tmp|corrupt-.*)$/.test(name);
 
-/** The files of one sealed store: a database, the keyring that opens it, and what their writing leaves behind. */
+/** The files of one encrypted store: a database, the keyring that opens it, and leftovers of both. */
 export class StoreFolder {
   readonly path: string;
   readonly databasePath: string;
@@ -22,17 +22,17 @@ export class StoreFolder {
     this.#disk = disk;
   }
 
-  /** Whether anything is there to delete. A folder that does not let itself be read may well hold something. */
+  /** Whether there is anything to delete. True for a folder that cannot be read. */
   hasFiles(): boolean {
     return this.#holds(() => true);
   }
 
-  /** Whether there is something to open. */
+  /** Whether there is a database or a keyring, not only leftovers. */
   hasStore(): boolean {
     return this.#holds((name) => !isLeftover(name));
   }
 
-  /** Bytes on the disk, as far as they can be told. */
+  /** Size in bytes of all files that can be read. */
   measure(): number {
     let bytes = 0;
     try {
@@ -42,8 +42,8 @@ export class StoreFolder {
   }
 
   /**
-   * The keyring goes last: a deletion that was cut short leaves no database without its key. `onLateFailure` takes what
-   * goes wrong when all is deleted.
+   * The keyring goes last, so that an interrupted deletion leaves no database without its key. `onLateFailure` is
+   * called with errors that come when all is deleted.
    */
   deleteAll(onLateFailure: (error: unknown) => void): void {
     const names = this.#files().sort((a, b) => Number(isKeyring(a)) - Number(isKeyring(b)));
@@ -64,7 +64,7 @@ export class StoreFolder {
     }
   }
 
-  /** The names of the store's own files; anything else in the folder is none of ours. */
+  /** Names of the store's own files. Others in the folder are ignored. */
   #files(): string[] {
     if (!this.#disk.exists(this.path)) return [];
     return readdirSync(this.path).filter((name) => this.#isOwn(name));

@@ -3,30 +3,32 @@ import { lstatSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type Disk, systemDisk } from './disk.ts';
 
-/** The names under which the new and the old one lie beside the folder. The id is new for each swap. */
+/** Names of the new and the old folder while both lie beside the final path. `id` is unique to a swap. */
 export type SwapNames = (name: string, id: string) => { next: string; previous: string };
 
 export interface SwapOptions {
   /**
-   * What has to succeed for the new folder to stay: settings that name it, files of state, a look at the result. When it
-   * fails, the old folder is back before the failure reaches the caller, who undoes his own steps.
+   * Runs when the new folder is in place, to write settings that name it or to check the result. When it throws, the
+   * old folder is back before the error reaches the caller, who undoes his own steps.
    */
   settle?: () => void | Promise<void>;
-  /** For applications, whose folders lie among those of others. */
+  /** For applications, whose folders lie among those of other programs. */
   names?: SwapNames;
-  /** For whoever has to tell that the old folder could not be put back. By default only the first failure counts. */
+  /**
+   * Called when the old folder could not be put back. By default such errors are ignored, and the first one is thrown.
+   */
   onUndoFailed?: (error: unknown) => void;
   disk?: Disk;
 }
 
 const defaultNames: SwapNames = (name, id) => ({ next: `${name}.tmp-${id}`, previous: `${name}.bak-${id}` });
-/** Swaps that are under way: theirs is no leftover. */
+/** Ids of running swaps, whose folders are no leftovers. */
 const underWay = new Set<string>();
 const uuid = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/;
 
 /**
- * Puts a new folder (or file) in the place of the old one. `build` makes it beside the old one, complete and checked,
- * so that whoever reads it finds one of the two, whole. Links and things of another kind are left alone.
+ * Replaces a folder (or file). `build` creates the new one beside the old, so that readers always find a complete one.
+ * Throws when a link or something of another kind is in the place.
  */
 export async function swapFolder(
   path: string,
@@ -67,11 +69,11 @@ export async function swapFolder(
   } finally {
     underWay.delete(id);
   }
-  // It is done: what cannot be cleared away now goes before the next swap.
+  // What cannot be deleted now is deleted before the next swap.
   undo(() => disk.removeFolder(previous));
 }
 
-/** Clears up after a swap during which the program was killed: the old folder comes back if there is no new one. */
+/** Cleans up after a swap that a crash interrupted. The old folder comes back if there is no new one. */
 export function mendSwap(path: string, { names = defaultNames, disk = systemDisk }: SwapOptions = {}): void {
   const folder = dirname(path);
   if (!disk.exists(folder)) return;
@@ -92,7 +94,7 @@ function isReplaceable(path: string, next: string): boolean {
   return true;
 }
 
-/** After a power cut a new name must not lead to empty files. */
+/** Otherwise the new name could lead to empty files after a power cut. */
 function flushAll(path: string, disk: Disk): void {
   if (lstatSync(path).isDirectory()) {
     for (const name of readdirSync(path)) flushAll(join(path, name), disk);

@@ -2,8 +2,8 @@ import { Emitter, type Off } from '../../shared/emitter.ts';
 import { SerialQueue } from './serialQueue.ts';
 
 /**
- * Starts and stops a feature that can be switched off. It runs while it is both
- * switched on and ready; what is asked for while it starts or stops waits its turn.
+ * A feature that can be switched off. It runs while it is both switched on and ready. Starts, stops and `inTurn` never
+ * overlap.
  */
 export class SwitchableFeature<Running extends object> {
   readonly #always: Partial<Running> | undefined;
@@ -17,10 +17,10 @@ export class SwitchableFeature<Running extends object> {
   #running: Running | undefined;
 
   constructor(given: {
-    /** What it can do also while it does not run. */
+    /** Methods that work also while the feature is off. */
     always?: Partial<Running>;
     start: () => Running | Promise<Running>;
-    /** From now on callers reach it. When this fails, the feature is stopped again. */
+    /** Called when callers can reach the feature. When it throws, the feature is stopped again. */
     onStarted?: () => void;
     stop: (running: Running) => void | Promise<void>;
   }) {
@@ -53,12 +53,12 @@ export class SwitchableFeature<Running extends object> {
     return this.#running !== undefined;
   }
 
-  /** Tells whenever it has started, and before it stops. */
+  /** Called after each start and before each stop. */
   onRunningChanged(listener: (isRunning: boolean) => void): Off {
     return this.#changes.on('running', listener);
   }
 
-  /** What it can do at the moment. */
+  /** The methods that work now. */
   get answers(): Partial<Running> | undefined {
     return this.#running ?? this.#always;
   }

@@ -3,15 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
-/**
- * For tests: a new folder, which goes when the running test is over and everything in it has ended. Tests that share one
- * keep it `until: afterAll`.
- */
+/** Creates a folder that is removed after the running test, or after all of them with `until: afterAll`. */
 export function temporaryFolder({
   beginning = 'vantrel-',
   until = onTestFinished,
 }: {
-  /** Of its name, for a place that is hard to write in a command. */
+  /** Start of its name, for paths that need quoting in a command. */
   beginning?: string;
   until?: (remove: () => void) => void;
 } = {}): string {

@@ -2,14 +2,14 @@ import { delimiter, dirname, join, resolve } from 'node:path';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
-/** What belongs to the pet, to the tools that it is built with, and to the Node that runs it. */
+/** Variables of the pet, of its build tools and of the Node that runs it. */
 const ours = /^(VANTREL_|VITE_|npm_|NODE_OPTIONS$|NODE_CHANNEL_FD$|NODE_UNIQUE_ID$)/i;
-/** What `npm run` adds besides, when it started the pet. */
+/** Variables that `npm run` adds when it starts the pet. */
 const ofNpm = ['INIT_CWD', 'NODE', 'COLOR'];
 
 /**
- * The environment as the user has it, for whatever the pet starts: a terminal that it opens knows nothing of the pet.
- * `switches` are the variables that make the own executable run a script.
+ * The user's own environment, for programs that the pet starts: a terminal that it opens knows nothing of the pet.
+ * `switches` are the variables that make our own executable run a script.
  */
 export function userEnvironment(environment: Environment, switches: readonly string[] = []): Record<string, string> {
   const manifest = environment.npm_package_json;

@@ -14,10 +14,10 @@ import {
 const minute = 60_000;
 const hour = 60 * minute;
 
-/** `MOMENTS=5000` for a long look. */
+/** `MOMENTS=5000` for a thorough run. */
 const runs = Number(process.env.MOMENTS ?? 60);
 
-/** Watches the clock there for two and a half days: when it shows the time, or else what comes next. */
+/** Finds the instant minute by minute. Where the clock jumps over the time, the next minute that it shows. */
 function watchClock(date: string, time: string, timeZone: string): { instant: number; isExact: boolean } {
   const midnight = Date.parse(`${date}T00:00Z`);
   for (let instant = midnight - 18 * hour; instant <= midnight + 42 * hour; instant += minute) {
@@ -30,7 +30,7 @@ function watchClock(date: string, time: string, timeZone: string): { instant: nu
   }
 }
 
-/** The dates of a year on which the clock there is set, or its first day. */
+/** The dates of a year on which the clock there is changed, or 1 January when it never is. */
 function restlessDates(year: number, timeZone: string): string[] {
   const noons = Array.from({ length: 365 }, (_, day) => Date.UTC(year, 0, day + 1, 12));
   const isRestless = (noon: number) =>

@@ -29,7 +29,7 @@ export interface LocalDateTimeResolution {
 
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-/** Building one takes a hundred times as long as using it. */
+/** Cached, since creating one takes a hundred times as long as using it. */
 function formatterOf(timeZone: string): Intl.DateTimeFormat {
   let formatter = formatters.get(timeZone);
   if (!formatter) {
@@ -88,7 +88,7 @@ export function shiftLocalDate(date: string, days: number): string {
   return describe(readWallClock(date, '00:00') + days * dayMs).date;
 }
 
-/** When a clock there shows that time for the first time on that date, or has just jumped over it. */
+/** The first instant at which a clock there shows this date and time, or has just jumped over it. */
 export function resolveLocalDateTime(date: string, time: string, timeZone: string): LocalDateTimeResolution {
   const wall = readWallClock(date, time);
   const offsetAt = (instant: number) => wallClockAt(instant, timeZone) - instant;
@@ -119,7 +119,7 @@ export function oneTimeScheduleAt(date: string, time: string, timeZone: string) 
   return { schedule: { kind: 'one_time' as const, dueAtUtc, sourceTimeZone: timeZone }, resolution };
 }
 
-/** When something that happens at that time every day happens next, later than `instant`. */
+/** The first time after `instant` at which something that happens daily at `time` is due. */
 export function nextDailyFire(time: string, instant: number, timeZone: string): number {
   for (let { date } = toZonedParts(instant, timeZone); ; date = shiftLocalDate(date, 1)) {
     const next = resolveLocalDateTime(date, time, timeZone).instant;

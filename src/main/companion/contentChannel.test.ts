@@ -162,7 +162,7 @@ test.each(names)('%s: a newer pack is fetched once, kept over a restart, and giv
   expect([await next.check(), next.packId(), start(name, 2).packId()]).toEqual(['activated', idOf(two), idOf(two)]);
 });
 
-/** Its manifest says something else of the pack. */
+/** The same pack with a manifest that contradicts it. */
 const stray = ({ manifest, ...published }: Published, latest: Fields): Published => ({
   ...published,
   manifest: { ...manifest, latest: { ...manifest.latest, ...latest } },

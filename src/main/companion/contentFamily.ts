@@ -4,12 +4,12 @@ import type { Off } from '../../shared/emitter.ts';
 import type { ContentServer } from '../base/releaseSettings.ts';
 import { ContentCache, type FetchedPack } from './base/contentCache.ts';
 import type { ContentChannel } from './base/contentManifest.ts';
-import type { Calendar, ContentSurroundings } from './base/contentState.ts';
+import type { Calendar, ContentStateGiven } from './base/contentState.ts';
 import { ContentUpdater } from './base/contentUpdater.ts';
 
-export interface ContentNeeds extends ContentSurroundings, Calendar {
+export interface ContentFamilyGiven extends ContentStateGiven, Calendar {
   clock: Clock;
-  /** The packs that came with the application, or with the plugin. None until that has brought them. */
+  /** Folder of the packs that came with the application or the plugin. Null until there is one. */
   contentRoot: string | null;
   /** Of this application. */
   version: string;
@@ -18,20 +18,23 @@ export interface ContentNeeds extends ContentSurroundings, Calendar {
 }
 
 interface Family<BuiltIn, Fetched extends { packId: string }, Service> {
-  /** How it begins in the log. */
+  /** Prefix of its log events. */
   area: string;
   channel: ContentChannel<Fetched>;
   load(packPath: string, provenancePath: string): { pack: BuiltIn; sha256: string };
-  /** What the log says of the pack that came with the application. */
+  /** Log details of the built-in pack. */
   describe(sha256: string, itemCount: number): Record<string, unknown>;
   serve(pack: BuiltIn): Service;
   activate(service: Service, fetched: FetchedPack<Fetched>): void;
   active(service: Service): { packId: string; manifestGeneratedAt: string };
 }
 
-/** Opens one family of things to say, with its newest pack. What fails costs this family alone. */
+/**
+ * Opens one family of content (lines, tap replies or check-ins) with its newest pack. An error disables only this
+ * family.
+ */
 export function openContentFamily<BuiltIn extends { itemCount: number }, Fetched extends { packId: string }, Service>(
-  given: ContentNeeds,
+  given: ContentFamilyGiven,
   family: Family<BuiltIn, Fetched, Service>,
 ): { service?: Service; stop: Off } {
   const { contentRoot, version, contentServer: server, clock, log, fetch } = given;

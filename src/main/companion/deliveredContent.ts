@@ -13,7 +13,10 @@ const signingKeys = z.object({
   keys: z.array(z.object({ keyId: z.string(), publicKeyPem: z.string() })),
 });
 
-/** Throws unless the pet could speak from this folder, which a plugin has brought, and trusts the same keys as ever. */
+/**
+ * Checks the content folder that a plugin has brought. Throws unless all packs load and the signing keys are those that
+ * the application trusts.
+ */
 export function verifyProactiveContentResources(folder: string, trusted: ContentServer['keys']): void {
   const inFamily = (family: string, load: (pack: string, provenance: string) => unknown) =>
     load(join(folder, family, 'fallback-v1.json'), join(folder, family, 'fallback-v1.provenance.json'));

@@ -5,12 +5,12 @@ import { routineChannel } from './checkIns/routineChannel.ts';
 import { RoutineContentService } from './checkIns/routineContentService.ts';
 import { loadRoutineFallbackPack } from './checkIns/routinePack.ts';
 import { openRoutineState } from './checkIns/routineState.ts';
-import { type ContentNeeds, openContentFamily } from './contentFamily.ts';
+import { type ContentFamilyGiven, openContentFamily } from './contentFamily.ts';
 import { lineChannel } from './lines/lineChannel.ts';
 import { loadProactiveFallbackPack } from './lines/linePack.ts';
 import { openProactiveContentState } from './lines/lineState.ts';
 import { marketsForLocale, ProactiveContentService } from './lines/proactiveContentService.ts';
-import { ProactiveScheduler, type ProactiveSurroundings } from './proactiveScheduler.ts';
+import { ProactiveScheduler, type ProactiveSchedulerGiven } from './proactiveScheduler.ts';
 import { tapReplyChannel } from './tapReplies/tapReplyChannel.ts';
 import { loadTapReplyFallbackPack } from './tapReplies/tapReplyPack.ts';
 import { TapReplyService } from './tapReplies/tapReplyService.ts';
@@ -18,9 +18,9 @@ import { openTapReplyState } from './tapReplies/tapReplyState.ts';
 
 export type ProactiveCompanionBundle = Omit<Port<'proactiveCompanion'>, 'setUiBusy'> & { shutdown(): void };
 
-/** Opens all that the pet can say by itself, and has it speak. */
+/** Loads all that the pet says of its own accord and starts the scheduler. */
 export function createProactiveBundle(
-  given: ProactiveSurroundings & ContentNeeds & { locale: string },
+  given: ProactiveSchedulerGiven & ContentFamilyGiven & { locale: string },
 ): ProactiveCompanionBundle {
   const lines = openContentFamily(given, {
     area: 'proactiveContent',

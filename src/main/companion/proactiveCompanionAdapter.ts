@@ -11,10 +11,10 @@ export class ProactiveCompanionAdapter extends SwitchableFeature<
   CompanionPort & Pick<ProactiveCompanionBundle, 'shutdown'>
 > {
   constructor(given: {
-    /** `isHandBusy`: whether the user does something with the pet. */
+    /** `isHandBusy`: whether the user is doing something with the pet. */
     createBundle: (isHandBusy: () => boolean) => ProactiveCompanionBundle;
   }) {
-    // The page says it once, and that may be before anything here runs.
+    // Kept while the feature is off: the page reports it once, perhaps before the first start.
     let uiBusy: Partial<ProactiveUiBusy> = {};
     const always: Pick<CompanionPort, 'setUiBusy'> = {
       setUiBusy(flags) {

@@ -18,21 +18,21 @@ import { nextProactiveSlot, type ProactiveSlot } from './proactiveSlots.ts';
 
 const minuteMs = 60_000;
 const proactiveSlotMs = 30 * minuteMs;
-/** The clock may have been set since, or the machine have come to another zone. */
+/** Looks again at least this often, since the clock or the time zone may have changed. */
 const longestWaitMs = 15 * minuteMs;
 const proactiveIdleThresholdMs = 30 * minuteMs;
-/** What comes later than this is left out. */
+/** A slot that is missed by more than this is skipped. */
 const proactiveSlotGraceMs = 15 * minuteMs;
 const ambientLineLifetimeMs = minuteMs;
 const conversationSeedLifetimeMs = 90 * minuteMs;
 const companionLinesPerDay = 2;
 
-export interface ProactiveSurroundings {
+export interface ProactiveSchedulerGiven {
   clock: Clock;
   /** The zone of the machine at this moment. */
   getTimeZone(): string;
   getLanguage(): Language;
-  /** Somebody is busy with the pet, or it with something else. */
+  /** Whether the user is busy with the pet, or the pet with something else. */
   isOccupied(): boolean;
   pet: {
     getPetWindow(): { isVisible(): boolean } | null;
@@ -45,12 +45,12 @@ export interface ProactiveSurroundings {
     storeProactivePromptsEnabled(enabled: boolean): void;
   };
   powerEvents: { on(event: 'resume', listener: () => void): Off };
-  /** Tells the pet's page what to say, or to say it no longer. */
+  /** Shows a prompt in the pet's page; null removes it. */
   push(prompt: ProactivePrompt | null): void;
   log: Log;
 }
 
-/** A line that can still be liked or not. */
+/** A shown line that the user can still rate. */
 interface ProactiveFeedbackEntry {
   line: ProactiveSourceContext;
   expiresAt: string;
@@ -58,9 +58,9 @@ interface ProactiveFeedbackEntry {
   feedback: ProactiveFeedback | null;
 }
 
-/** Has the pet say something at the right moment, and keeps the one thing that it said last. */
+/** Lets the pet speak of its own accord at the right moments, and keeps the latest prompt. */
 export class ProactiveScheduler {
-  readonly #given: ProactiveSurroundings;
+  readonly #given: ProactiveSchedulerGiven;
   readonly #lines: ProactiveContentService | undefined;
   readonly #checkIns: RoutineContentService | undefined;
   readonly #said = new Map<string, ProactiveFeedbackEntry>();
@@ -69,9 +69,9 @@ export class ProactiveScheduler {
   #slot: ProactiveSlot;
   #disarm: Off = () => {};
 
-  /** A family without a pack has nobody to choose from it. */
+  /** A family is undefined when its pack could not be loaded. */
   constructor(
-    given: ProactiveSurroundings,
+    given: ProactiveSchedulerGiven,
     families: { lines: ProactiveContentService | undefined; checkIns: RoutineContentService | undefined },
   ) {
     this.#given = given;
@@ -85,7 +85,7 @@ export class ProactiveScheduler {
     const { powerEvents, push } = this.#given;
     return together(
       powerEvents.on('resume', () => {
-        // The page has slept as well, and would keep last night's question.
+        // The timers of the page slept too, so it may still show an expired prompt.
         if (this.#current && this.#isOver(this.#current)) this.dismissPrompt(this.#current.id);
         this.#wake();
       }),
@@ -99,7 +99,7 @@ export class ProactiveScheduler {
     if (promptId === undefined) this.#current = null;
   }
 
-  /** What a chat may answer. */
+  /** Returns the prompt if a chat message can answer it. */
   peekPrompt(promptId: string): ProactivePrompt | null {
     if (this.#current?.id !== promptId) return null;
     if (this.#isOver(this.#current)) this.#current = null;
@@ -144,7 +144,7 @@ export class ProactiveScheduler {
     return this.#slot;
   }
 
-  /** Timers come early, stand still while the machine sleeps, and learn nothing of a new time or zone. */
+  /** Checks the time itself: timers come early, stand still while the machine sleeps, and ignore a new time or zone. */
   readonly #wake = (): void => {
     const { clock, getTimeZone, log } = this.#given;
     const now = clock.now();
@@ -173,7 +173,7 @@ export class ProactiveScheduler {
     );
   }
 
-  /** A line if there is one for now, else a check-in, for which also a hidden pet comes. */
+  /** Says a line if there is one, else a check-in. For a check-in also a hidden pet is shown. */
   #speak(now: number): void {
     const { getLanguage, pet, checkInSwitch } = this.#given;
     const language = getLanguage();
@@ -182,7 +182,7 @@ export class ProactiveScheduler {
     const checkIn = !line && checkInSwitch.isProactivePromptsEnabled() && this.#selectCheckIn(language);
     if (line) this.#sayLine(line, now);
     if (!checkIn) return;
-    // Somebody may be typing elsewhere.
+    // Without the keyboard focus: the user may be typing elsewhere.
     if (window && !window.isVisible()) pet.showPetInactive();
     const { moment, reminderType, source } = checkIn;
     const kind = 'conversation_seed';
@@ -196,7 +196,7 @@ export class ProactiveScheduler {
     try {
       return this.#lines?.select(this.#slot.moment, language, companionLinesPerDay);
     } catch (error) {
-      // The check-ins have a state of their own.
+      // Check-ins still work, with a state of their own.
       this.#given.log.logError('proactivePrompt.lineFailed', error);
       return undefined;
     }
@@ -249,7 +249,7 @@ function emission(now: number, kind: ProactivePrompt['kind']) {
   };
 }
 
-/** Stands in when there is no pack to choose from. */
+/** Used when no pack of check-ins could be loaded. */
 function legacyRoutineText(moment: ProactiveMoment, slot: number, language: Language): string {
   const { messages } = routineSceneFor(moment, language);
   return messages[Math.floor(slot / proactiveSlotMs) % messages.length]!;

@@ -6,7 +6,7 @@ const spacingMinutes = 30;
 /** One of the times of a day at which the pet may speak first. */
 export interface ProactiveSlot {
   at: number;
-  /** Also when the clock has jumped over that time, and it comes after midnight. */
+  /** Stays the same when the clock jumps over the slot's time, which can move the slot past midnight. */
   moment: ProactiveMoment;
   timeZone: string;
 }
@@ -17,7 +17,7 @@ export const slotsOfADay = proactiveMoments.flatMap((moment) => {
   return Array.from({ length }, (_, index) => ({ moment, time: clockTimeOf(startMinute + index * spacingMinutes) }));
 });
 
-/** The first one that is not over at that instant. */
+/** The first slot at or after `from`. */
 export function nextProactiveSlot(from: number, timeZone: string): ProactiveSlot {
   for (let { date } = toZonedParts(from, timeZone); ; date = shiftLocalDate(date, 1)) {
     for (const { moment, time } of slotsOfADay) {

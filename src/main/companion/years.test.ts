@@ -22,7 +22,7 @@ const builtIn = (family: string) =>
   ) as [string, string];
 const { pack: linePack } = loadProactiveFallbackPack(...builtIn('quotes'));
 const { pack: checkInPack } = loadRoutineFallbackPack(...builtIn('routine-reminders'));
-/** The lines of another time. */
+/** The same lines with other texts and ids, like a later pack. */
 const otherLines = linePack.items.map((line) => {
   const rewritten = { ...line, text: { ...line.text, en: `${line.text.en} Again.` } };
   return { ...rewritten, id: computeProactiveContentId(rewritten) };
@@ -34,13 +34,13 @@ const zones = ['Asia/Shanghai', 'Asia/Shanghai', 'Europe/Berlin', 'America/Los_A
 /** Two services with all that they remember, but without a disk to wait for. */
 function moveIn(clock: ManualClock, getTimeZone: () => string) {
   const userDataDirectory = mkdtempSync(join(tmpdir(), 'companion-years-'));
-  const surroundings = { userDataDirectory, clock, log: { logInfo() {}, logError() {} } };
+  const given = { userDataDirectory, clock, log: { logInfo() {}, logError() {} } };
   const inMemory = <State extends Stamp>({ current: state }: StateStore<State>) =>
     new StateStore({ file: { save() {} }, state, clock });
   const calendar = { clock, getTimeZone };
-  const lineState = inMemory(openProactiveContentState(surroundings));
+  const lineState = inMemory(openProactiveContentState(given));
   const lines = new ProactiveContentService({ pack: linePack, state: lineState, calendar, markets: [] });
-  const checkInState = inMemory(openRoutineState(surroundings, '0'.repeat(32)));
+  const checkInState = inMemory(openRoutineState(given, '0'.repeat(32)));
   const checkIns = new RoutineContentService({ pack: checkInPack, state: checkInState, calendar });
   rmSync(userDataDirectory, { recursive: true });
   return { lines, checkIns, calendar };

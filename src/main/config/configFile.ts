@@ -8,7 +8,7 @@ import { StateFile, type StateFileTrouble, StateStore } from '../base/stateFile.
 import { type AppConfig, createDefaultConfig, createUpgradeDefaultConfig } from './appConfig.ts';
 import { type ConfigDocument, createDocument, parseConfig } from './storedConfig.ts';
 
-interface ConfigFileNeeds {
+interface ConfigFileGiven {
   path: string;
   /** Whether the pet ran on this machine before. */
   hasPriorLaunch: boolean;
@@ -31,8 +31,8 @@ function report(trouble: StateFileTrouble, error: unknown): void {
 }
 
 /** Never fails: what cannot be read is put aside, and the backup or fresh settings take its place. */
-export function openConfigFile(needs: ConfigFileNeeds): StateStore<ConfigDocument> {
-  const { path, hasPriorLaunch, presets, clock, disk } = needs;
+export function openConfigFile(given: ConfigFileGiven): StateStore<ConfigDocument> {
+  const { path, hasPriorLaunch, presets, clock, disk } = given;
   for (const file of [path, `${path}.bak`]) removePlainKeys(file, disk);
   const file = new StateFile({ path, parse: (text) => parseConfig(text, presets), report, clock, disk });
   const isNew = !file.exists();

@@ -7,7 +7,7 @@ import { systemDisk } from '../base/disk.ts';
 import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
-import { type ConfigStoreNeeds, initConfigStore } from './configStore.ts';
+import { type ConfigStoreGiven, initConfigStore } from './configStore.ts';
 import { getManagedPersona, knownShippedPersonas } from './personas.ts';
 
 let folder: string;
@@ -27,7 +27,7 @@ const storage = {
   decryptString: (sealed: Uint8Array) => Buffer.from(sealed).reverse().toString(),
 };
 
-const open = (needs: Partial<ConfigStoreNeeds> = {}) =>
+const open = (given: Partial<ConfigStoreGiven> = {}) =>
   initConfigStore({
     userDataDirectory: folder,
     hasPriorLaunch: false,
@@ -35,7 +35,7 @@ const open = (needs: Partial<ConfigStoreNeeds> = {}) =>
     safeStorage: storage,
     system: { getPreferredSystemLanguages: () => ['de-DE', 'en_GB'], getLocale: () => 'de' },
     clock: new ManualClock(Date.UTC(2026, 0, 2)),
-    ...needs,
+    ...given,
   });
 
 const read = (path = file) => JSON.parse(readFileSync(path, 'utf8'));

@@ -31,7 +31,7 @@ import { getManagedPersona } from './personas.ts';
 import type { ConfigDocument } from './storedConfig.ts';
 import { resolveSystemLanguage, type SystemLanguages } from './systemLanguage.ts';
 
-export interface ConfigStoreNeeds {
+export interface ConfigStoreGiven {
   userDataDirectory: string;
   /** Whether the pet ran on this machine before. */
   hasPriorLaunch: boolean;
@@ -42,24 +42,24 @@ export interface ConfigStoreNeeds {
   disk?: Disk;
 }
 
-export function initConfigStore(needs: ConfigStoreNeeds): ConfigStore {
-  const { userDataDirectory, clock = systemClock, disk = systemDisk } = needs;
+export function initConfigStore(given: ConfigStoreGiven): ConfigStore {
+  const { userDataDirectory, clock = systemClock, disk = systemDisk } = given;
   return new ConfigStore({
-    ...needs,
-    state: openConfigFile({ ...needs, path: join(userDataDirectory, 'config.json'), clock, disk }),
+    ...given,
+    state: openConfigFile({ ...given, path: join(userDataDirectory, 'config.json'), clock, disk }),
   });
 }
 
-/** The user's settings. A feature gets the few methods that it needs, through an interface of its own. */
+/** The user's settings. A feature gets the few methods that it given, through an interface of its own. */
 export class ConfigStore {
   readonly #state: StateStore<ConfigDocument>;
   readonly #storage: KeyStorage;
   readonly #system: SystemLanguages;
 
-  constructor(needs: { state: StateStore<ConfigDocument>; safeStorage: KeyStorage; system: SystemLanguages }) {
-    this.#state = needs.state;
-    this.#storage = needs.safeStorage;
-    this.#system = needs.system;
+  constructor(given: { state: StateStore<ConfigDocument>; safeStorage: KeyStorage; system: SystemLanguages }) {
+    this.#state = given.state;
+    this.#storage = given.safeStorage;
+    this.#system = given.system;
   }
 
   get #config(): AppConfig {

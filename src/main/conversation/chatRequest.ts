@@ -17,7 +17,7 @@ const maxReplyChars = 32_000;
 const checkpointChars = 1_024;
 const checkpointIntervalMs = 1_000;
 
-export interface ChatRequestOptions {
+export interface ChatRequestGiven {
   id: string;
   kind: RequestKind;
   source: ConversationSource;
@@ -29,17 +29,17 @@ export interface ChatRequestOptions {
   /** Stores the reply; throws when that fails. */
   updateMessage: (update: AssistantUpdateInput) => void;
   emit: (change: ConversationChange) => void;
-  /** Stores how far the events have come. */
+  /** Stores the revision of the last event. */
   persistRevision: () => void;
-  /** The request has ended and another may start. */
+  /** Called when the request has ended and another may start. */
   release: (request: ChatRequest) => void;
   clock: Clock;
   log: Log;
 }
 
-/** One question to the model, from its start to the one way in which it ends. */
+/** One request to the model. It ends in exactly one way: completed, failed, cancelled or interrupted. */
 export class ChatRequest {
-  readonly #given: ChatRequestOptions;
+  readonly #given: ChatRequestGiven;
   readonly #startedAt: number;
   readonly #controller = new AbortController();
   readonly #deadline: RequestDeadline;
@@ -47,12 +47,12 @@ export class ChatRequest {
   /** How much of the content is stored. */
   #checkpointContentLength = 0;
   #stopCheckpointTimer: Off | undefined;
-  /** Why the stream was aborted from this side. */
+  /** Set when the stream was aborted from this side; reported instead of the abort itself. */
   #forcedError: AppErrorPayload | undefined;
   #timeoutCode: AppErrorCode | undefined;
   #isFinalized = false;
 
-  constructor(given: ChatRequestOptions) {
+  constructor(given: ChatRequestGiven) {
     this.#given = given;
     this.#startedAt = given.clock.now();
     this.#deadline = new RequestDeadline(given.clock, (code) => {
@@ -101,7 +101,7 @@ export class ChatRequest {
     }
   }
 
-  /** By the user. False when it had ended already. */
+  /** Called for the user. Returns false when the request has already ended. */
   cancel(): boolean {
     if (this.#isFinalized) return false;
     this.#controller.abort();
@@ -110,7 +110,7 @@ export class ChatRequest {
     return true;
   }
 
-  /** The application goes away: what has come is kept, and nobody is told. */
+  /** For the end of the application: stores the partial reply and emits no event. */
   interrupt(): void {
     if (this.#isFinalized) return;
     this.#controller.abort();
@@ -126,7 +126,7 @@ export class ChatRequest {
     this.#content += text;
     this.#deadline.receivedDelta();
     this.#given.emit({ type: 'request-chunk', requestId: this.id, delta: text });
-    // A listener may have cancelled.
+    // A listener may have cancelled the request.
     if (!this.#isFinalized && this.#given.target) this.#scheduleCheckpoint();
     signal.throwIfAborted();
   }
@@ -149,7 +149,7 @@ export class ChatRequest {
     } else this.#abort('HISTORY_WRITE_FAILED');
   }
 
-  /** Ends the stream, whose failure then ends the request with this code. */
+  /** Aborts the stream. The request then fails with this code. */
   #abort(code: AppErrorCode): void {
     this.#forcedError = { code };
     this.#controller.abort(new AppError(code));
@@ -168,14 +168,14 @@ export class ChatRequest {
     this.#finalize({ type: 'request-failed', error: isStored ? error : { code: 'HISTORY_WRITE_FAILED' } });
   }
 
-  /** Whether the reply is stored as it stands. */
+  /** Returns false when the reply could not be stored. */
   #updateAssistant(status: AssistantUpdateInput['status'], errorCode: AppErrorCode | null = null): boolean {
     const { target, clock, updateMessage, log } = this.#given;
     if (!target) return true;
     try {
       // The clock may have been set back since.
       const updatedAt = Math.max(clock.now(), target.createdAt);
-      // Half of a character, when the other half is still to come, would be stored as a question mark.
+      // A surrogate whose other half is still to come would be stored as a question mark.
       const content = this.#content.replace(/[\ud800-\udbff]$/, '');
       updateMessage({ messageId: target.messageId, content, status, updatedAt, errorCode });
       return true;

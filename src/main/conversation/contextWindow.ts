@@ -6,11 +6,11 @@ const contextWindowMessages = 40;
 const contextWindowChars = 80_000;
 const conversationTitleGraphemes = 36;
 
-/** What of a message decides whether and how the model hears it. */
+/** The fields that decide whether and how a message is sent to the model. */
 export type HeardMessage = Pick<StoredMessage, 'role' | 'origin' | 'status' | 'content' | 'sourceContext'> &
   Partial<Pick<StoredMessage, 'errorCode' | 'providerId' | 'model'>>;
 
-/** The newest part of a conversation that this model is told, beginning with the user. */
+/** The newest messages within the limits, starting with one of the user. */
 export function buildContextWindow(
   messages: readonly HeardMessage[],
   asked: Pick<ActiveProvider, 'id' | 'model'>,
@@ -19,7 +19,8 @@ export function buildContextWindow(
   let length = 0;
   for (const message of messages.toReversed()) {
     const isOfAsked = message.providerId === asked.id && message.model === asked.model;
-    // What a model has refused, a filter or its length, it would refuse with every later question too.
+    // This model refused the request, because of a filter or its length. Sent again, it would refuse every later one
+    // too.
     if (isOfAsked && message.errorCode === 'HTTP_BAD_REQUEST') break;
     const content = heard(message);
     if (content === undefined) continue;
@@ -31,7 +32,7 @@ export function buildContextWindow(
   return window;
 }
 
-/** Replies that did not come to their end are passed over, the questions before them are not. */
+/** The text that the model gets. Unfinished replies are left out, the questions before them are not. */
 function heard({ role, origin, status, content, sourceContext }: HeardMessage): string | undefined {
   if (content === null) return undefined;
   if (role === 'assistant') return origin === 'model' && status === 'complete' ? content : undefined;

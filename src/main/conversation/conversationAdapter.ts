@@ -15,11 +15,11 @@ export interface ConversationRuntimeBundle {
   storage: HistoryStorageController;
 }
 
-/** Free chat as a feature that can be switched off. Its listeners stay when it goes and comes back. */
+/** Free chat as a feature that can be switched off. Listeners stay subscribed meanwhile. */
 export class ConversationAdapter extends SwitchableFeature<ConversationPort & { end(): Promise<void> }> {
   constructor(given: {
     createRuntime: () => Promise<ConversationRuntimeBundle>;
-    /** False when the key of the model provider cannot be opened. The user may be asked first. */
+    /** Returns false when the API key cannot be decrypted. May ask the user to unlock the system's secret store. */
     openKey: () => Promise<boolean>;
     window: { open(): void; close(): void | Promise<void> };
     writeMarkdown: (path: string, markdown: string) => void | Promise<void>;
@@ -36,7 +36,7 @@ export class ConversationAdapter extends SwitchableFeature<ConversationPort & { 
         const { service, storage } = await given.createRuntime();
         const unsubscribe = service.subscribe((event) => listeners.emit('event', event));
         let isOver = false;
-        /** What is said while the user opens the system's secret store waits for that. */
+        /** Messages wait while the user unlocks the system's secret store. */
         const withKey = async (ask: () => ChatSendResult | Promise<ChatSendResult>): Promise<ChatSendResult> => {
           const isOpen = await given.openKey();
           if (isOpen) await storage.openLate();

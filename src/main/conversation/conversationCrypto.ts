@@ -15,14 +15,14 @@ export class ConversationCryptoError extends FieldCipherError {
   }
 }
 
-/** Part of every sealed text: with another one no stored history opens any more. */
+/** Authenticated with every text. If it changes, no stored history can be decrypted any more. */
 const label = 'vantrel-chat-log';
 
 const place =
   (purpose: string, ...ids: string[]): Place =>
   (version) => [label, purpose, version, ...ids];
 
-/** Seals what was said, so that a value copied to another row or column does not open. */
+/** Encrypts titles and messages. A value copied to another row or column does not decrypt. */
 export class ConversationCrypto {
   readonly #cipher: FieldCipher;
 

@@ -6,7 +6,7 @@ import type { ConversationRepository } from './conversationRepository.ts';
 const serviceRevisionKey = 'service_revision';
 const activeConversationKey = 'active_conversation_id';
 
-/** Tells everybody what happens, and notes for the next run how far that came and which conversation was active. */
+/** Publishes events with a rising revision. Stores the revision and the active conversation for the next run. */
 export class ConversationJournal {
   readonly #log: Log;
   #listeners = new Emitter<{ event: [ConversationEvent] }>();
@@ -37,11 +37,11 @@ export class ConversationJournal {
   emit(change: ConversationChange): void {
     this.#revision += 1;
     this.#listeners.emit('event', { ...change, revision: this.#revision });
-    // Pieces of a reply come too often for that.
+    // Pieces of a reply come too often to be stored each time.
     if (change.type !== 'request-chunk') this.persistRevision();
   }
 
-  /** A draft is active without being noted: a later run would not find it. */
+  /** A draft is not stored as active, since the next run would not find it. */
   setActiveConversation(id: string | null, isDraft = false): void {
     const isChanged = id !== this.#activeConversationId;
     this.#activeConversationId = id;
@@ -49,7 +49,7 @@ export class ConversationJournal {
     if (isChanged) this.emit({ type: 'active-conversation-changed', conversationId: id });
   }
 
-  /** Which conversation will be active in another repository. */
+  /** Which conversation will be active after a move to `repository`. */
   activeConversationIn(repository: ConversationRepository, keepsActive: boolean): string | null {
     const current = this.#activeConversationId;
     const isKept = keepsActive && current !== null && repository.getConversation(current) !== null;
@@ -61,7 +61,7 @@ export class ConversationJournal {
     this.setActiveConversation(activeConversationId);
   }
 
-  /** A copy of the history opens where this one stands. */
+  /** Lets a copy of the history open with the same active conversation. */
   noteActiveConversationIn(copy: ConversationRepository): void {
     const active = this.#activeConversationId;
     if (active && copy.getConversation(active)) copy.setMetadata(activeConversationKey, active);
@@ -78,7 +78,7 @@ export class ConversationJournal {
 
   #persistMetadata(key: string, value: string | null): void {
     try {
-      // Each write waits for the disk.
+      // Equal values are skipped, since each write waits for the disk.
       if (this.#repository.getMetadata(key) !== value) this.#repository.setMetadata(key, value);
     } catch (error) {
       this.#log.logError('conversation.metadataWriteFailed', error, { key });

@@ -7,7 +7,7 @@ import { StoreError } from '../base/database.ts';
 /** One message of the user with the reply that is about to come. */
 export interface AppendTurnInput {
   conversationId: string;
-  /** Opens the conversation with this turn. */
+  /** Set for the first turn, which creates the conversation. */
   newConversation?: { title: string; createdAt: number; source?: ConversationSource };
   user: { id: string; content: string; createdAt: number; sourceContext?: ProactiveSourceContext };
   assistant: {
@@ -43,7 +43,7 @@ export interface StoredConversation extends ConversationListItem {
 export interface StoredMessage extends ConversationMessage {
   conversationId: string;
   origin: 'user' | 'model';
-  /** The next three are none for messages of the user. */
+  /** This and the next two are null for messages of the user. */
   requestId: string | null;
   providerId: string | null;
   model: string | null;
@@ -77,23 +77,23 @@ export class ConversationRepositoryError extends StoreError<ConversationReposito
   }
 }
 
-/** Where conversations are kept. Records that are handed out are copies. */
+/** Stores conversations. Returned records are copies. */
 export interface ConversationRepository {
   appendTurn(turn: AppendTurnInput): TurnOrdinals;
   updateAssistantMessage(update: AssistantUpdateInput): void;
   getConversation(id: string): StoredConversation | null;
-  /** A turn may be appended. */
+  /** Whether a turn may be appended. */
   isConversationWritable(id: string): boolean;
   /** Newest first. */
   listConversations(request?: ConversationListRequest): StoredConversationPage;
   /** The newest messages, or those before an ordinal; oldest first. */
   getMessages(request: MessagePageRequest): StoredMessagePage;
-  /** Whether there was one to delete. */
+  /** Returns false when there was none. */
   deleteConversation(id: string): boolean;
-  /** Replies that will not go on; answers how many there were. */
+  /** Marks unfinished replies as interrupted and returns their number. */
   markIncompleteAsInterrupted(now: number): number;
   getMetadata(key: string): string | null;
-  /** None deletes the key. */
+  /** Null deletes the key. */
   setMetadata(key: string, value: string | null): void;
   quickCheck(): boolean;
   close(): void;

@@ -98,7 +98,7 @@ function readRow<Schema extends z.ZodType>(schema: Schema, raw: Row): z.output<S
   return result.data;
 }
 
-/** One value that does not open must not hide the others. */
+/** Returns null for a value that cannot be decrypted: it must not hide the others. */
 function unsealed(open: () => string): string | null {
   try {
     return open();

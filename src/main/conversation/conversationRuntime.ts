@@ -13,21 +13,21 @@ import {
 } from './encryptedHistory.ts';
 import { HistoryStorageController } from './historyStorageController.ts';
 import { openInitialHistory } from './initialHistory.ts';
-import { ConversationService, type ConversationServiceDependencies } from './service.ts';
+import { ConversationService, type ConversationServiceGiven } from './service.ts';
 import { TemporaryConversations } from './temporaryConversations.ts';
 
-export interface ConversationRuntimeNeeds extends Omit<ConversationServiceDependencies, 'repository' | 'clock'> {
+export interface ConversationRuntimeGiven extends Omit<ConversationServiceGiven, 'repository' | 'clock'> {
   userDataDirectory: string;
-  /** Where the system keeps secrets. */
+  /** The system's secret storage. */
   storage: SecretStorage & Pick<SafeStorage, 'isEncryptionAvailable'>;
   setMode: (mode: Exclude<ChatHistoryMode, 'unasked'>) => void;
-  /** Those of earlier runtimes go on. */
+  /** Keeps unsaved conversations while the chat is switched off and on. */
   temporary?: TemporaryConversations;
   clock?: Clock;
 }
 
 /** Opens the history that the user chose and puts the chat on it. */
-export async function createConversationRuntime(given: ConversationRuntimeNeeds): Promise<ConversationRuntimeBundle> {
+export async function createConversationRuntime(given: ConversationRuntimeGiven): Promise<ConversationRuntimeBundle> {
   const { getMode, setMode, log, clock = systemClock, temporary = new TemporaryConversations() } = given;
   const logError: typeof log.logError = (event, error, details) => log.logError(event, error, details);
   const directory = join(given.userDataDirectory, 'chat');

@@ -44,7 +44,7 @@ CREATE TABLE metadata (
 ) STRICT;
 `;
 
-/** Made when they are missing, whatever the version. */
+/** Created when missing, whatever the schema version. */
 const sideTables = `
 CREATE TABLE IF NOT EXISTS proactive_message_contexts (
   user_message_id TEXT PRIMARY KEY NOT NULL REFERENCES messages (id) ON DELETE CASCADE,

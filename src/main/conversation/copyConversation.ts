@@ -28,7 +28,10 @@ export function* walkConversations(repository: ConversationRepository): Generato
   } while (cursor !== undefined);
 }
 
-/** Copies what the target lacks. The answer takes it out again, as a copy that fails does by itself. */
+/**
+ * Copies the conversations that the target lacks. Returns a function that removes them again; a failed copy does so
+ * itself.
+ */
 export function copyHistory(source: ConversationRepository, target: ConversationRepository): Off {
   const copied: string[] = [];
   const undo = () => {

@@ -7,8 +7,8 @@ import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import {
   deleteEncryptedHistoryFiles,
+  type EncryptedHistoryGiven,
   type EncryptedHistoryHandle,
-  type EncryptedHistoryOptions,
   hasEncryptedHistoryFiles,
   measureEncryptedHistoryBytes,
   openEncryptedHistory,
@@ -16,7 +16,7 @@ import {
 } from './encryptedHistory.ts';
 import { companionLine, turn } from './sampleTurns.fixture.ts';
 
-let options: EncryptedHistoryOptions;
+let options: EncryptedHistoryGiven;
 let opened: EncryptedHistoryHandle[];
 const late: unknown[] = [];
 beforeEach(() => {

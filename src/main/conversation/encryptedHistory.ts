@@ -11,32 +11,32 @@ const maxKeys = 8;
 /** The saved history while its key is in memory. */
 export interface EncryptedHistoryHandle {
   repository: SqliteConversationRepository;
-  /** The repository does not do it when it closes. */
+  /** Closing the repository does not do it. */
   destroyKey(): void;
 }
 
-export interface EncryptedHistoryOptions {
+export interface EncryptedHistoryGiven {
   /** The history's own folder. */
   directory: string;
   storage: SecretStorage;
   now: () => number;
-  /** Takes what goes wrong after a change has been stored. */
+  /** Called with errors that come when a change is already stored. */
   onLateFailure: (error: unknown) => void;
   disk?: Disk;
 }
 
 const fail = (reason: KeyringReason, cause?: unknown) => new KeyringError('聊天密钥环错误：', reason, cause);
 
-/** Two calls for the same folder must not overlap, nor one with a reset or a deletion. */
-export async function openEncryptedHistory(options: EncryptedHistoryOptions): Promise<EncryptedHistoryHandle> {
-  const folder = new StoreFolder(options.directory, databaseName, options.disk);
+/** Must not overlap with another call, a reset or a deletion for the same folder. */
+export async function openEncryptedHistory(given: EncryptedHistoryGiven): Promise<EncryptedHistoryHandle> {
+  const folder = new StoreFolder(given.directory, databaseName, given.disk);
   const createCrypto = (key: Uint8Array) => new ConversationCrypto(key);
-  const keyring = new Keyring({ ...options, folder, maxKeys, fail, createCrypto });
+  const keyring = new Keyring({ ...given, folder, maxKeys, fail, createCrypto });
   const unlocked = await keyring.unlock();
   if (unlocked.status === 'locked') throw fail(unlocked.reason);
   const key = unlocked.status === 'ready' ? unlocked.keyring : await keyring.create();
   try {
-    const { onLateFailure, disk } = options;
+    const { onLateFailure, disk } = given;
     const path = folder.databasePath;
     const repository = new SqliteConversationRepository({ path, crypto: key.crypto, onLateFailure, disk });
     return { repository, destroyKey: () => key.destroy() };
@@ -46,14 +46,14 @@ export async function openEncryptedHistory(options: EncryptedHistoryOptions): Pr
   }
 }
 
-/** Everything goes, the old key with it; an empty history under a new key takes its place. */
-export async function resetEncryptedHistory(options: EncryptedHistoryOptions): Promise<EncryptedHistoryHandle> {
-  deleteEncryptedHistoryFiles(options);
-  return openEncryptedHistory(options);
+/** Deletes everything, the key included, and opens an empty history with a new key. */
+export async function resetEncryptedHistory(given: EncryptedHistoryGiven): Promise<EncryptedHistoryHandle> {
+  deleteEncryptedHistoryFiles(given);
+  return openEncryptedHistory(given);
 }
 
-export function deleteEncryptedHistoryFiles(options: EncryptedHistoryOptions): void {
-  new StoreFolder(options.directory, databaseName, options.disk).deleteAll(options.onLateFailure);
+export function deleteEncryptedHistoryFiles(given: EncryptedHistoryGiven): void {
+  new StoreFolder(given.directory, databaseName, given.disk).deleteAll(given.onLateFailure);
 }
 
 export const hasEncryptedHistoryFiles = (directory: string): boolean =>

@@ -2,7 +2,7 @@ import { contacts } from '../../shared/support.ts';
 import type { Language } from '../../shared/values.ts';
 import { detectHelpTopic, type HelpTopicId } from './helpTopics.ts';
 
-/** What the pet knows about the application itself. A change of what a card says raises this number. */
+/** Part of the prompt. Raise it when the text of a card changes. */
 const helpCardVersion = 5;
 
 interface HelpCard {

@@ -28,7 +28,8 @@ function toPattern(phrase: string, flags: string, write: (piece: string) => stri
   let pattern = first;
   for (let index = 0; index < rest.length; index += 2) {
     const gap = rest[index];
-    // The first match in the line is the one that leaves most room; trying the others would take time for nothing.
+    // Starts at the first match in the line, which leaves most room for the rest. Trying the later ones would only take
+    // time.
     if (gap) pattern += `.{0,${gap}}`;
     else pattern = `^(?:(?!${pattern}).)*${pattern}.*`;
     pattern += rest[index + 1];

@@ -23,7 +23,7 @@ import type { ConversationService } from './service.ts';
 import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
 import type { TemporaryConversations } from './temporaryConversations.ts';
 
-export interface HistoryStorageDependencies {
+export interface HistoryStorageControllerGiven {
   service: ConversationService;
   getMode: () => ChatHistoryMode;
   setMode: (mode: Exclude<ChatHistoryMode, 'unasked'>) => void;
@@ -31,7 +31,7 @@ export interface HistoryStorageDependencies {
   resetEncrypted: () => Promise<EncryptedHistoryHandle>;
   deleteEncrypted: () => void;
   hasEncryptedFiles: () => boolean;
-  /** Whether it can be used without asking the user. */
+  /** Whether secrets can be read without asking the user. */
   isSecretStoreOpen: () => boolean;
   getEncryptedSize: () => number;
   initialState: HistoryStorageState;
@@ -42,22 +42,22 @@ export interface HistoryStorageDependencies {
 }
 
 /**
- * Decides where conversations are kept. Its operations run one after the other, each on the state that it finds, and
- * meanwhile no chat begins.
+ * Switches between saved and temporary conversations. Its operations run one at a time, and no request to the model can
+ * start meanwhile.
  */
 export class HistoryStorageController implements Partial<Port<'conversation'>> {
-  readonly #given: HistoryStorageDependencies;
+  readonly #given: HistoryStorageControllerGiven;
   readonly #service: ConversationService;
   readonly #queue = new SerialQueue();
   #state: HistoryStorageState;
   /** Open while the saved history is in use; its key is in memory exactly as long. */
   #encryptedHandle: EncryptedHistoryHandle | null;
   #sessionArchive: SessionArchiveRepository | null;
-  /** The second try for a history that did not open at the start. There is one, and none for any other. */
+  /** A history that was locked at the start gets one more try. Already resolved when none is needed. */
   #secondTry: Promise<unknown> | undefined;
   #isStopped = false;
 
-  constructor(given: HistoryStorageDependencies) {
+  constructor(given: HistoryStorageControllerGiven) {
     this.#given = given;
     this.#service = given.service;
     this.#state = given.initialState;
@@ -81,7 +81,10 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     };
   }
 
-  /** Before the first words: the user may have opened the system's secret store for them, and with that the history. */
+  /**
+   * Called before each message: the user may have unlocked the system's secret store for it, so that the history opens
+   * too.
+   */
   async openLate(): Promise<void> {
     if (!this.#secondTry && this.#given.isSecretStoreOpen()) {
       this.#secondTry = this.#inTurn('CHAT_FAILED', () => {
@@ -102,7 +105,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     });
   }
 
-  /** Nothing new is saved; what was saved can be read and deleted. */
+  /** Stops saving. Saved conversations can still be read and deleted. */
   disablePreservingHistory(): Promise<HistoryModeResult> {
     return this.#inTurn('CHAT_FAILED', () => {
       const { getMode, setMode } = this.#given;
@@ -138,7 +141,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     });
   }
 
-  /** For a history that does not take what is said: the chat goes on without it, and its files stay. */
+  /** For a history that cannot be written: the chat goes on in memory, and the files stay. */
   useTemporaryFallback(): Promise<TemporaryFallbackResult> {
     return this.#inTurn('CHAT_FAILED', () => {
       if (this.#given.getMode() !== 'encrypted' || this.#state !== 'ready') return failure('HISTORY_LOCKED');
@@ -152,7 +155,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     });
   }
 
-  /** At once, also while an operation waits for the system's secret storage: that operation then changes nothing more. */
+  /** Does not wait for a running operation, which may hang in the system's secret storage and changes nothing more. */
   shutdown(): void {
     if (this.#isStopped) return;
     this.#isStopped = true;
@@ -170,7 +173,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     const { getMode, setMode, openEncrypted } = this.#given;
     const previousMode = getMode();
     if (previousMode === 'encrypted' && this.#state === 'ready') return this.#success();
-    // After saving was stopped, the saved history may still be open behind the session.
+    // After saving was stopped, the saved history may still be open for reading.
     const archive = previousMode === 'session' && this.#encryptedHandle ? this.#sessionArchive : null;
     let handle = archive && this.#encryptedHandle;
     if (!handle) {
@@ -206,7 +209,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     return this.#success();
   }
 
-  /** From now on conversations last as long as this run. */
+  /** Conversations last only as long as this run. */
   #keepForSession(event: string): HistoryModeResult {
     try {
       this.#given.setMode('session');
@@ -235,7 +238,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     return { ...this.#success(), status: 'disabled-and-cleared' };
   }
 
-  /** The whole folder is replaced: the old key is gone, and with it whatever might be left of the old history. */
+  /** Replaces the whole folder. Without the old key no remnant of the old history can be read. */
   async #startAfresh(): Promise<HistoryClearResult> {
     const previousState = this.#state;
     this.#state = 'locked';
@@ -268,7 +271,7 @@ export class HistoryStorageController implements Partial<Port<'conversation'>> {
     this.#secondTry = Promise.resolve();
   }
 
-  /** The chat goes on with nothing, and the saved history closes. */
+  /** Closes the saved history and goes on with an empty one in memory. */
   #detach(): void {
     this.#service.adoptRepository(new MemoryConversationRepository(), false);
     this.#forgetKey();
@@ -327,7 +330,7 @@ const failure = (code: AppErrorCode): ConversationFailure => ({ ok: false, error
 
 const countConversations = (repository: ConversationRepository): number => [...walkConversations(repository)].length;
 
-/** None for what a damaged history cannot tell: its owner must still be able to clear it. */
+/** Returns null when a damaged history throws: the user must still be able to clear it. */
 function tell<Answer>(ask: () => Answer): Answer | null {
   try {
     return ask();

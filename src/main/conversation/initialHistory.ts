@@ -14,7 +14,7 @@ export interface InitialHistory {
   sessionArchive: SessionArchiveRepository | null;
 }
 
-/** Never fails: a history that does not open is locked, and the chat goes on without it. */
+/** Never throws: a history that cannot be opened is locked, and the chat goes on in memory. */
 export async function openInitialHistory(given: {
   mode: ChatHistoryMode;
   openEncrypted: () => Promise<EncryptedHistoryHandle>;

@@ -87,15 +87,15 @@ export function sanitizeExportFileName(title: string): string {
 
 const trimEnd = (name: string) => name.replace(/[.\s]+$/, '');
 
-/** Never through the middle of a character. */
+/** Does not cut a surrogate pair in two. */
 function cut(name: string): string {
   const isSplit = /^[\ud800-\udbff][\udc00-\udfff]/.test(name.slice(maxFileNameUnits - 1, maxFileNameUnits + 1));
   return name.slice(0, isSplit ? maxFileNameUnits - 1 : maxFileNameUnits);
 }
 
-/** `onLateFailure` takes a failure that comes when the file is already in place. */
+/** `onLateFailure` is called with an error that comes when the file is already in place. */
 export function writePrivateFileAtomic(path: string, text: string, onLateFailure: (error: unknown) => void): void {
-  // A long name would have no room for what comes behind it.
+  // Shortened, so that the id still fits into the longest name that file systems take.
   const name = basename(path).slice(0, 40);
   const temporary = join(dirname(path), `.${name}.${randomUUID()}.tmp`);
   writePrivateFile(path, text, { temporary, folder: 'leave', onLateFailure });

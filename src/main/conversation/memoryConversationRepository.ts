@@ -28,7 +28,7 @@ import {
 /** Conversations of the running process. */
 export class MemoryConversationRepository implements ConversationRepository {
   readonly #conversations = new Map<string, StoredConversation>();
-  /** By message id, which no two conversations share; in the order of their ordinals within each. */
+  /** By message id. Those of one conversation are in the order of their ordinals. */
   readonly #messages = new Map<string, StoredMessage>();
   readonly #metadata = new Map<string, string>();
   #isClosed = false;
@@ -145,7 +145,7 @@ export class MemoryConversationRepository implements ConversationRepository {
     return true;
   }
 
-  /** Everything that was said goes on in another one. */
+  /** Moves everything to a new repository and closes this one. */
   moveOut(): MemoryConversationRepository {
     const next = new MemoryConversationRepository();
     for (const [id, conversation] of this.#conversations) next.#conversations.set(id, conversation);

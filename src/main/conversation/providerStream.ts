@@ -22,10 +22,10 @@ export interface ProviderChatRequest extends Omit<ActiveProvider, 'id'> {
   signal: AbortSignal;
 }
 
-/** Hands over each piece of the reply as it comes; what `onDelta` throws ends the stream and is thrown on. */
+/** Calls `onDelta` with each piece of the reply. An error that it throws ends the stream and is thrown on. */
 export type StreamChat = (request: ProviderChatRequest, onDelta: (text: string) => void) => Promise<void>;
 
-/** Further fields of the request that keep the model from thinking aloud; refuses models that cannot be kept from it. */
+/** Returns request fields that switch the model's visible reasoning off. Throws for models where that is impossible. */
 export type RequireThinkingControlFields = (request: {
   providerId: string;
   baseURL: string;
@@ -40,7 +40,7 @@ export function createStreamChat(
   requireThinkingControlFields: RequireThinkingControlFields,
   fetch = globalThis.fetch,
 ): StreamChat {
-  /** Models that keep their own temperature, and refuse a question which names one. */
+  /** Models that refuse a request with a temperature. */
   const stubborn = new Set<string>();
 
   async function post(
@@ -103,7 +103,7 @@ export function createStreamChat(
   };
 }
 
-/** The parsed payload of an event; other text that a provider puts between is passed over. */
+/** Undefined for text that is not a JSON object, which some providers send in between. */
 function readPayload(data: string, apiKey: string): Record<string, unknown> | undefined {
   const payload = asRecord(parseJson(data));
   const detail = payload && providerStreamError(payload, apiKey);
@@ -111,7 +111,7 @@ function readPayload(data: string, apiKey: string): Record<string, unknown> | un
   return payload;
 }
 
-/** What the provider says went wrong. */
+/** The provider's error message, without the API key. */
 function providerStreamError({ error }: Record<string, unknown>, apiKey: string): string | undefined {
   const message = typeof error === 'string' ? error : asRecord(error)?.message;
   return typeof message === 'string' ? redactProviderSecret(message, apiKey) : undefined;

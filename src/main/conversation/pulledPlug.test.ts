@@ -5,14 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
-/** PULLS=3000 npx vitest run pulledPlug takes a while, and a coffee. */
+/** `PULLS=3000 npx vitest run pulledPlug` for a thorough run. */
 const pulls = Number(process.env.PULLS ?? 8);
 const chatter = join(import.meta.dirname, '../../../test/plug/chatter.ts');
 
 test('whenever the plug is pulled, the next start has all that was stored', { timeout: pulls * 10_000 }, async () => {
   let folder = '';
   for (let pull = 0; pull < pulls; pull++) {
-    // The diary of a long life takes long to check.
+    // A new history now and then: a long one takes long to check.
     if (pull % 40 === 0) {
       if (folder) rmSync(folder, { recursive: true });
       folder = mkdtempSync(join(tmpdir(), 'pulled-plug-'));
@@ -23,7 +23,7 @@ test('whenever the plug is pulled, the next start has all that was stored', { ti
     child.stderr.on('data', (chunk) => {
       complaint += chunk;
     });
-    // Now and then the start itself is hit.
+    // Every fourth time the process may be killed while it starts.
     if (pull % 4 !== 3) await Promise.race([once(child.stdout, 'data'), ended]);
     setTimeout(() => child.kill('SIGKILL'), Math.random() * 250);
     expect([await ended, complaint]).toEqual([[null, 'SIGKILL'], '']);

@@ -79,14 +79,14 @@ function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.outp
   return result.data;
 }
 
-/** With what may be left out filled in. */
+/** The checks return the value with its defaults filled in. */
 export const validateCompletedTurn = (value: AppendTurnInput) => check(turn, value);
 export const validateAssistantUpdate = (value: AssistantUpdateInput) => check(assistantUpdate, value);
 export const assertRecordId = (value: string) => check(recordId, value);
 export const assertContentText = (value: string) => check(contentText, value);
 export const assertMetadataKey = (value: string) => check(metadataKey, value);
 export const assertTimestamp = (value: number) => check(timestamp, value);
-/** The end of a page of messages; without one it is the newest page. */
+/** The exclusive end of a page of messages. By default the newest page. */
 export const checkBeforeOrdinal = (value: number | undefined) => check(endOrdinal, value);
 const pageLimit = (fallback: number, maximum: number) => z.int().min(1).max(maximum).default(fallback);
 const conversationLimit = pageLimit(30, 50);

@@ -1,7 +1,7 @@
 import type { ProactiveSourceContext } from '../../shared/proactive.ts';
 import type { AppendTurnInput } from './conversationRepository.ts';
 
-/** What tests let the pet and its user say. */
+/** Sample messages for tests. */
 
 export const companionLine: ProactiveSourceContext = {
   contentId: 'q_0123456789abcdef',

@@ -3,7 +3,7 @@ import { AppError } from '../../shared/errors.ts';
 /** Most text that may wait for the end of its event, in UTF-16 units. */
 export const maxPendingSseChars = 1_048_576;
 
-/** Reads the body to its end; each event is handed over before the next is looked at. */
+/** Reads the body to its end and calls `onEvent` for each event. */
 export async function readServerSentEvents(
   body: AsyncIterable<Uint8Array>,
   onEvent: (data: string, name: string | undefined) => void,
@@ -15,7 +15,7 @@ export async function readServerSentEvents(
   const append = (text: string) => {
     const piece = text.replaceAll('\r', '');
     if (!piece) return;
-    // Looking at the new piece only keeps a long event that comes byte by byte from being searched over and over.
+    // Only the new piece is searched: a long event that comes byte by byte would be searched over and over.
     const isComplete = piece.includes('\n\n') || (endsWithLineFeed && piece.startsWith('\n'));
     pending += piece;
     endsWithLineFeed = piece.endsWith('\n');

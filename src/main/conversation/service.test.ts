@@ -8,9 +8,9 @@ import type { ConversationRepository } from './conversationRepository.ts';
 import { MemoryConversationRepository } from './memoryConversationRepository.ts';
 import type { ProviderChatRequest } from './providerStream.ts';
 import { companionLine, turn } from './sampleTurns.fixture.ts';
-import { ConversationService, type ConversationServiceDependencies } from './service.ts';
+import { ConversationService, type ConversationServiceGiven } from './service.ts';
 
-/** A model whose words the test says. */
+/** A model whose replies the test writes. */
 class Model {
   request!: ProviderChatRequest;
   #say!: (text: string) => void;
@@ -51,7 +51,7 @@ let events: ConversationEvent[];
 let mode: ChatHistoryMode;
 let prompts: Map<string, ProactivePrompt>;
 
-function open(more: Partial<ConversationServiceDependencies> = {}): ConversationService {
+function open(more: Partial<ConversationServiceGiven> = {}): ConversationService {
   let ids = 0;
   const opened = new ConversationService({
     repository,
@@ -84,7 +84,7 @@ beforeEach(() => {
   service = open();
 });
 
-/** Sends and answers the id of the conversation. */
+/** Returns the id of the conversation. */
 function send(text = 'Hello', options = {}): string {
   const answer = service.send(text, options);
   if (!answer.ok) throw new Error(answer.error.code);

@@ -20,7 +20,7 @@ import type { ChatHistoryMode, Language } from '../../shared/values.ts';
 import type { Log } from '../base/log.ts';
 import type { ActiveProvider } from '../base/providerRequest.ts';
 import type { Port } from '../ports/table.ts';
-import { ChatRequest, type ChatRequestOptions } from './chatRequest.ts';
+import { ChatRequest, type ChatRequestGiven } from './chatRequest.ts';
 import { buildContextWindow, deriveConversationTitle, type HeardMessage } from './contextWindow.ts';
 import { ConversationJournal } from './conversationJournal.ts';
 import { type ConversationRepository, ConversationRepositoryError } from './conversationRepository.ts';
@@ -30,7 +30,7 @@ import { buildProviderMessages } from './prompt.ts';
 import type { StreamChat } from './providerStream.ts';
 import { toListItem, toMessage } from './windowRecords.ts';
 
-export interface ConversationServiceDependencies {
+export interface ConversationServiceGiven {
   repository: ConversationRepository;
   getMode: () => ChatHistoryMode;
   resolveProvider: () => ActiveProvider | null;
@@ -38,7 +38,7 @@ export interface ConversationServiceDependencies {
   getPersona: (language: Language) => string;
   getPetName: () => string;
   stream: StreamChat;
-  /** The user talks: the pet need not start a conversation now. */
+  /** Called for each message, so that the pet does not start a conversation of its own meanwhile. */
   recordUserChat: (promptId?: string) => void;
   peekProactivePrompt: (promptId: string) => ProactivePrompt | null;
   consumeProactivePrompt: (promptId: string) => void;
@@ -49,7 +49,7 @@ export interface ConversationServiceDependencies {
   defer?: (run: () => void) => void;
 }
 
-/** What a send answers beside its text. */
+/** Where a message belongs, and which line of the pet it answers. */
 interface SendTarget {
   source: ConversationSource;
   conversationId?: string;
@@ -61,7 +61,7 @@ interface SendTarget {
  * event with a rising revision.
  */
 export class ConversationService implements Partial<Port<'conversation'>> {
-  readonly #given: ConversationServiceDependencies;
+  readonly #given: ConversationServiceGiven;
   readonly #clock: Clock;
   readonly #createId: () => string;
   readonly #journal: ConversationJournal;
@@ -71,7 +71,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
   #isHeld = false;
   #isStopped = false;
 
-  constructor(given: ConversationServiceDependencies) {
+  constructor(given: ConversationServiceGiven) {
     this.#given = given;
     this.#clock = given.clock ?? systemClock;
     this.#createId = given.createId ?? randomUUID;
@@ -94,7 +94,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     return this.#journal.subscribe(listener);
   }
 
-  /** Nothing can be sent now. */
+  /** Whether sending is refused now. */
   isBusy(): boolean {
     return this.#isHeld || this.#activeRequest !== undefined;
   }
@@ -166,7 +166,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
 
   // -------------------------------------------------- another place for the history
 
-  /** Nothing new starts until the answer is called. */
+  /** No request can start until the returned function is called. */
   hold(): Off {
     this.#isHeld = true;
     return () => {
@@ -174,7 +174,10 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     };
   }
 
-  /** Copies what the target lacks. The answer takes it out again, as a copy that fails does by itself. */
+  /**
+   * Copies the conversations that the target lacks. Returns a function that removes them again; a failed copy does so
+   * itself.
+   */
   copyHistoryTo(target: ConversationRepository, source = this.#repository): Off {
     if (this.#activeRequest) throw new ConversationRepositoryError('storage-failed');
     const undo = copyHistory(source, target);
@@ -226,7 +229,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     return this.#send(text, options);
   }
 
-  /** Asked once and never stored. */
+  /** Lets the pet introduce itself. Neither prompt nor reply is stored. */
   introduce(prompt: string): ChatSendResult {
     const content = prompt.trim();
     const refusal = this.#refuseStart(content);
@@ -241,7 +244,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     return this.#activeRequest?.id === requestId && this.#activeRequest.cancel();
   }
 
-  /** `close`: what becomes of the conversations. */
+  /** `close` decides what happens to the repository. */
   shutdown(close = (repository: ConversationRepository) => repository.close()): void {
     if (this.#isStopped) return;
     this.#isStopped = true;
@@ -258,7 +261,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     const known = conversationId ?? (source === 'desktop' ? this.#journal.activeConversationId : null);
     const id = known ?? this.#createId();
     const requestId = this.#createId();
-    let request: Pick<ChatRequestOptions, 'target' | 'provider' | 'messages'>;
+    let request: Pick<ChatRequestGiven, 'target' | 'provider' | 'messages'>;
     try {
       const conversation = this.#repository.getConversation(id);
       if (!conversation && known !== null && id !== this.#draftConversationId) return failure('CONVERSATION_NOT_FOUND');
@@ -296,7 +299,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     return this.#start({ ...request, id: requestId, kind: 'chat', source });
   }
 
-  /** Why nothing can be asked now, if so. */
+  /** Returns why a request cannot start, or undefined. */
   #refuseStart(text?: string): AppErrorCode | undefined {
     if (this.#isStopped) return 'CHAT_FAILED';
     if (this.isBusy()) return 'CHAT_BUSY';
@@ -316,9 +319,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     return buildProviderMessages(character, buildContextWindow(messages, asked), answered, source);
   }
 
-  #start(
-    given: Pick<ChatRequestOptions, 'id' | 'kind' | 'source' | 'target' | 'provider' | 'messages'>,
-  ): ChatSendResult {
+  #start(given: Pick<ChatRequestGiven, 'id' | 'kind' | 'source' | 'target' | 'provider' | 'messages'>): ChatSendResult {
     const { stream, log, defer = setImmediate } = this.#given;
     const request = new ChatRequest({
       ...given,
@@ -336,7 +337,7 @@ export class ConversationService implements Partial<Port<'conversation'>> {
     this.#journal.emit({ type: 'request-started', request: request.summary });
     const messageCount = given.messages.length - 1;
     log.logInfo('chat.started', { providerId: given.provider.id, messageCount, requestKind: given.kind });
-    // The caller has its answer before the first piece of the reply comes.
+    // Deferred, so that the caller has the request's id before the first piece of the reply comes.
     defer(() => void request.run());
     return { ok: true, requestId: request.id, conversationId: request.conversationId };
   }

@@ -34,7 +34,7 @@ import {
   validateCompletedTurn,
 } from './repositoryChecks.ts';
 
-export interface SqliteRepositoryOptions {
+export interface SqliteConversationRepositoryGiven {
   path: string;
   /** Not owned: whoever unlocked the key destroys it. */
   crypto: ConversationCrypto;
@@ -42,15 +42,15 @@ export interface SqliteRepositoryOptions {
   disk?: Disk;
 }
 
-/** The saved history: everything that was said is sealed, everything else stands in plain columns. */
+/** The saved history. Texts are encrypted; ids, times and states stand in plain columns. */
 export class SqliteConversationRepository implements ConversationRepository {
   readonly #crypto: ConversationCrypto;
   #database: Database | undefined;
 
-  constructor({ crypto, ...options }: SqliteRepositoryOptions) {
+  constructor({ crypto, ...given }: SqliteConversationRepositoryGiven) {
     this.#crypto = crypto;
     this.#database = new Database({
-      ...options,
+      ...given,
       migrate: migrateConversationSchema,
       fail: (code, cause) => new ConversationRepositoryError(code, cause),
     });

@@ -6,14 +6,14 @@ import { SessionArchiveRepository } from './sessionArchiveRepository.ts';
 export class TemporaryConversations {
   #left: MemoryConversationRepository | undefined;
 
-  /** What the last chat left, or a place for new ones. */
+  /** Returns what the last chat left, or an empty repository. */
   take(): MemoryConversationRepository {
     const left = this.#left ?? new MemoryConversationRepository();
     this.#left = undefined;
     return left;
   }
 
-  /** The chat ends. What it had saved needs nobody here. */
+  /** Keeps the unsaved conversations when the chat ends. */
   leave(repository: ConversationRepository): void {
     const session = repository instanceof SessionArchiveRepository ? repository.sessionRepository : repository;
     if (session instanceof MemoryConversationRepository) this.#left = session.moveOut();

@@ -8,7 +8,10 @@ export function toListItem(conversation: StoredConversation): ConversationListIt
   return { id, title, titleUnreadable, source, updatedAt, messageCount };
 }
 
-/** A reply that nobody writes any more has ended, also where a full disk kept that from being stored. */
+/**
+ * An unfinished reply without a running request counts as interrupted, also when a full disk kept that from being
+ * stored.
+ */
 export function toMessage(message: StoredMessage, growingId?: string): ConversationMessage {
   const { id, ordinal, role, content, contentUnreadable, errorCode, createdAt, updatedAt } = message;
   const { sourceContext, sourceContextUnreadable } = message;

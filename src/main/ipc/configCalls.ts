@@ -85,7 +85,7 @@ export function configCalls(given: {
   };
 }
 
-/** The settings, with what the games say of themselves. */
+/** The settings together with the state of the games. */
 async function describeConfig(config: ConfigStore, { interactionPacks }: FeatureHandles): Promise<PublicConfig> {
   const settings = config.getPublicConfig();
   try {
@@ -96,7 +96,7 @@ async function describeConfig(config: ConfigStore, { interactionPacks }: Feature
   }
 }
 
-/** A stored key is only ever tried at the address for which it was stored. */
+/** A stored key is only used with the address that it was stored for. */
 async function testAndActivate(
   config: ConfigStore,
   providers: ModelProviders,
@@ -119,7 +119,7 @@ async function testAndActivate(
   if (!result.ok) return result;
   const tested = { baseURL, model, ...(request.apiKey && { apiKey: request.apiKey }) };
   if (config.activateTestedProvider(stored.id, tested)) return result;
-  // The settings changed while the provider was thinking.
+  // The settings changed during the test.
   return {
     ok: false,
     error: { code: config.getProviderWithKey(stored.id) ? 'MISSING_API_KEY' : 'PROVIDER_NOT_FOUND' },

@@ -42,7 +42,7 @@ export function conversationCalls(given: {
   const warningFor = async (encrypted: Warning): Promise<Warning> =>
     (await conversation.getStorageStatus()).mode === 'encrypted' ? encrypted : 'clearAllHistory';
 
-  /** What the windows show after the user has said no. */
+  /** The answer when the user has declined. */
   const unchanged = async () => ({
     ok: true as const,
     snapshot: await conversation.getSnapshot(),
@@ -100,7 +100,7 @@ export function conversationCalls(given: {
         await conversation.exportMarkdown(conversationId, destination);
         return { ok: true, status: 'exported' };
       } catch (error) {
-        // The name of the file is usually what the user has said first.
+        // The error itself may name the file, which is usually called after the user's first message.
         const errorCode = 'HISTORY_EXPORT_FAILED';
         log.logError('conversation.exportFailed', new Error(errorCode), { code: errorCodeOf(error) });
         return refusal(errorCode);

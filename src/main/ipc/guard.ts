@@ -16,7 +16,7 @@ export function assertSenderRole(sender: Sender | undefined, allowed: readonly W
   return sender;
 }
 
-/** What exactly was wrong stays here: the page only learns that its argument was refused. */
+/** The page only learns that its argument was refused, not why. */
 export function parseIpcArgument<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const { success, data } = schema.safeParse(value);
   if (!success) throw new Error(failures.invalidArguments.said);

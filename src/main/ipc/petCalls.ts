@@ -76,7 +76,7 @@ export function windowCalls(given: {
   };
 }
 
-/** Paths stay as they are: without its blanks, a name can be that of another file. */
+/** Paths are not trimmed: without its spaces a name can be that of another file. */
 const droppedPathList = z
   .array(z.string().min(1).max(4096).refine(isAbsolute, '必须是绝对路径'))
   .min(1)

@@ -17,7 +17,7 @@ export function registerIpcHandlers(given: {
   ipc: Ipc;
   senderOf: SenderOf;
   handlers: HandlersOf<Channels>;
-  /** Until then the pages wait for their answers. */
+  /** Calls wait until this resolves. */
   ready?: Promise<void>;
 }): void {
   let isReady = !given.ready;

@@ -1,4 +1,4 @@
-/** Where the model providers live: every address that the application knows of them. */
+/** Every address of a model provider that the application knows. */
 
 interface ProviderAddresses {
   host: string;
@@ -64,7 +64,7 @@ export const providerAddresses = {
 
 export type ProviderFamily = keyof typeof providerAddresses;
 
-/** Whose API answers at this base URL, whatever the provider is called in the settings. */
+/** Which provider's API is at this base URL, whatever its name in the settings. */
 export function providerFamilyForBaseUrl(baseURL: string): ProviderFamily | undefined {
   const host = URL.parse(baseURL)?.hostname;
   if (!host) return undefined;

@@ -65,7 +65,7 @@ export function isKnownPlainModel(family: ProviderFamily, model: string): boolea
   return plainModels[family]?.test(normalizeModelName(model)) ?? false;
 }
 
-/** None when the model is not supported. */
+/** Undefined when the model is not supported. */
 export function thinkingControlFields(choice: ModelChoice): ThinkingControlFields | undefined {
   if (isLocalProvider(choice)) return {};
   const family = providerFamilyForBaseUrl(choice.baseURL);

@@ -6,7 +6,7 @@ import { asRecord } from '../../shared/json.ts';
 import { petPackageId } from '../../shared/schemas.ts';
 import { type NativePetTarget, nativePetTargets } from '../../shared/values.ts';
 import type { Disk } from '../base/disk.ts';
-import { StateFile, type StateFileOptions } from '../base/stateFile.ts';
+import { StateFile, type StateFileGiven } from '../base/stateFile.ts';
 import { copyFolder } from './petFolders.ts';
 
 export const defaultNativePetId = 'brindelkit';
@@ -49,7 +49,7 @@ export class NativePetStateStore {
   readonly #backups: string;
   readonly #disk: Disk;
 
-  constructor(folder: string, given: { clock: Clock; disk: Disk; report: StateFileOptions<unknown>['report'] }) {
+  constructor(folder: string, given: { clock: Clock; disk: Disk; report: StateFileGiven<unknown>['report'] }) {
     this.#file = new StateFile({
       ...given,
       path: join(folder, 'state-v1.json'),

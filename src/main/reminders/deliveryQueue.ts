@@ -4,20 +4,22 @@ import { AppError } from '../../shared/errors.ts';
 import type { ReminderDelivery, ReminderDeliveryEvent, ReminderResult } from '../../shared/reminders.ts';
 import type { Port } from '../ports/table.ts';
 import type { ReminderNotificationPresenter } from './notificationPresenter.ts';
+import { reminderResult } from './reminderResult.ts';
 import { ReminderScheduler, type WakeUps } from './scheduler.ts';
 import type { ReminderOccurrence } from './store/records.ts';
 import type { ReminderRepository } from './store/reminderRepository.ts';
 import type { ReminderStorage } from './store/reminderStorage.ts';
 
-/** The pet speaks of nothing else when a reminder comes within this time. */
+/** The pet starts no conversation of its own when a reminder is due within this time. */
 const nearMs = 300_000;
+const snoozeMs = 600_000;
 
-export interface ReminderDeliveryQueueOptions {
-  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository'>;
+export interface ReminderDeliveryQueueGiven {
+  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository' | 'requireRepository'>;
   notification: Pick<ReminderNotificationPresenter, 'show' | 'shutdown'>;
-  /** Brings the pet, wherever it is. */
+  /** Shows the pet and gives it the keyboard focus. */
   focusPet: () => void;
-  /** Shows a pet that is hidden, and leaves the keyboard to whoever has it. */
+  /** Shows a hidden pet without taking the keyboard focus. */
   showPet: () => void;
   powerEvents: WakeUps;
   clock: Clock;
@@ -25,16 +27,16 @@ export interface ReminderDeliveryQueueOptions {
   onError: (scope: string, error: unknown, occurrenceId?: string) => void;
 }
 
-/** Due reminders, from the moment they come until the user has answered, whatever happens to the application. */
+/** Keeps each due reminder until the user has answered it, also across restarts and crashes. */
 export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>> {
-  readonly #options: ReminderDeliveryQueueOptions;
+  readonly #given: ReminderDeliveryQueueGiven;
   readonly #listeners = new Emitter<{ event: [ReminderDeliveryEvent] }>();
   #revision = 0;
   #scheduler: ReminderScheduler | undefined;
   #isStopped = false;
 
-  constructor(options: ReminderDeliveryQueueOptions) {
-    this.#options = options;
+  constructor(given: ReminderDeliveryQueueGiven) {
+    this.#given = given;
   }
 
   subscribeDeliveryEvents(listener: (event: ReminderDeliveryEvent) => void): Off {
@@ -52,15 +54,16 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
 
   listDeliveries(): Promise<ReminderResult<{ items: ReminderDelivery[] }>> {
     return this.#answer('list', () => {
-      const { storage } = this.#options;
+      const { storage } = this.#given;
       if (storage.getStatus().state === 'missing') return { items: [] };
-      return { items: waitingIn(this.#existing()) };
+      return { items: waitingIn(this.#given.storage.requireRepository()) };
     });
   }
 
   completeDelivery(occurrenceId: string): Promise<ReminderResult<{ status: 'completed' }>> {
     return this.#answer('complete', () => {
-      if (!this.#existing().closeOccurrencePresentation(occurrenceId, this.#now())) throw answeredBefore();
+      if (!this.#given.storage.requireRepository().closeOccurrencePresentation(occurrenceId, this.#now()))
+        throw answeredBefore();
       this.#emit('queue-changed', occurrenceId);
       return { status: 'completed' };
     });
@@ -68,18 +71,19 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
 
   snoozeDelivery(occurrenceId: string): Promise<ReminderResult<{ status: 'snoozed' }>> {
     return this.#answer('snooze', async () => {
-      const occurrence = this.#waiting(occurrenceId);
-      await this.#ensureScheduler()?.snoozeOccurrence(occurrence);
+      const now = this.#given.clock.now();
+      this.#given.storage.requireRepository().createSnoozeOccurrence(this.#waiting(occurrenceId), now + snoozeMs, now);
+      await this.notifyDataChanged();
       this.#emit('queue-changed', occurrenceId);
       return { status: 'snoozed' };
     });
   }
 
-  /** Not only this time: the reminder is over. */
+  /** Cancels the whole reminder, not only this occurrence. */
   cancelDelivery(occurrenceId: string): Promise<ReminderResult<{ status: 'cancelled' }>> {
     return this.#answer('cancel', async () => {
       const { reminderId } = this.#waiting(occurrenceId);
-      const repository = this.#existing();
+      const repository = this.#given.storage.requireRepository();
       const { revision } = repository.getReminder(reminderId) ?? { revision: 0 };
       repository.cancelReminder(reminderId, revision, this.#now());
       await this.notifyDataChanged();
@@ -89,7 +93,7 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
   }
 
   hasPersonalReminderConflict(): boolean {
-    const { storage, clock, onError } = this.#options;
+    const { storage, clock, onError } = this.#given;
     try {
       const repository = storage.getRepository();
       if (!repository) return false;
@@ -106,12 +110,12 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
     this.#isStopped = true;
     this.#scheduler?.stop();
     await this.#scheduler?.whenIdle();
-    this.#options.notification.shutdown();
+    this.#given.notification.shutdown();
   }
 
-  /** There is none as long as nobody ever made a reminder. */
+  /** Undefined while there is no open store. */
   #ensureScheduler(): ReminderScheduler | undefined {
-    const { storage, clock, timeZone, powerEvents, onError } = this.#options;
+    const { storage, clock, timeZone, powerEvents, onError } = this.#given;
     const repository = storage.getRepository();
     if (this.#isStopped || !repository) return undefined;
     if (!this.#scheduler) {
@@ -128,13 +132,13 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
     return this.#scheduler;
   }
 
-  /** It is in the queue for good before anybody hears of it. */
+  /** Stores the delivery before it shows anything, so that a crash cannot lose it. */
   #deliver(occurrence: ReminderOccurrence, repository: ReminderRepository): void {
-    const { notification, focusPet, showPet, onError } = this.#options;
+    const { notification, focusPet, showPet, onError } = this.#given;
     const { occurrenceId, claimedAt } = occurrence;
     repository.queueOccurrencePresentation(occurrenceId, claimedAt!, this.#now());
     const queued = repository.getOccurrence(occurrenceId);
-    // The user may have changed the reminder since, or answered after an attempt that did not come to its end.
+    // The user may have changed the reminder since, or answered it after an earlier attempt that failed halfway.
     const delivery = queued?.presentationState === 'pending' && toDelivery(queued, repository);
     if (!delivery) return;
     try {
@@ -151,20 +155,13 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
   }
 
   #waiting(occurrenceId: string): ReminderOccurrence {
-    const occurrence = this.#existing().getOccurrence(occurrenceId);
+    const occurrence = this.#given.storage.requireRepository().getOccurrence(occurrenceId);
     if (occurrence?.presentationState !== 'pending') throw answeredBefore();
     return occurrence;
   }
 
-  #existing(): ReminderRepository {
-    const { storage } = this.#options;
-    const repository = storage.getRepository();
-    if (repository) return repository;
-    throw new AppError(storage.getStatus().state === 'locked' ? 'REMINDER_STORAGE_LOCKED' : 'REMINDER_NOT_FOUND');
-  }
-
   #now(): string {
-    return new Date(this.#options.clock.now()).toISOString();
+    return new Date(this.#given.clock.now()).toISOString();
   }
 
   #emit(type: ReminderDeliveryEvent['type'], occurrenceId?: string): void {
@@ -172,14 +169,11 @@ export class ReminderDeliveryQueue implements Partial<Port<'personalReminders'>>
     this.#listeners.emit('event', { revision: this.#revision, type, ...(occurrenceId && { occurrenceId }) });
   }
 
-  async #answer<Success>(scope: string, act: () => Success | Promise<Success>): Promise<ReminderResult<Success>> {
-    try {
-      return { ok: true, ...(await act()) };
-    } catch (error) {
-      if (error instanceof AppError) return { ok: false, error: { code: error.code } };
-      this.#options.onError(scope, error);
-      return { ok: false, error: { code: 'UNKNOWN' } };
-    }
+  #answer<Success>(scope: string, act: () => Success | Promise<Success>): Promise<ReminderResult<Success>> {
+    return reminderResult(act, (error) => {
+      this.#given.onError(scope, error);
+      return 'UNKNOWN';
+    });
   }
 }
 
@@ -188,7 +182,7 @@ const answeredBefore = () => new AppError('REMINDER_REVISION_CONFLICT');
 const waitingIn = (repository: ReminderRepository): ReminderDelivery[] =>
   repository.listPendingPresentations().flatMap((occurrence) => toDelivery(occurrence, repository) ?? []);
 
-/** None for a reminder that is damaged. */
+/** Undefined for a damaged reminder. */
 function toDelivery(occurrence: ReminderOccurrence, repository: ReminderRepository): ReminderDelivery | undefined {
   const reminder = repository.getReminder(occurrence.reminderId);
   if (!reminder) return undefined;

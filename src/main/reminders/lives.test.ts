@@ -9,7 +9,7 @@ import type { ReminderListItem, ReminderSchedule } from '../../shared/reminders.
 import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { nextDailyFire, toZonedParts } from '../base/zonedTime.ts';
 
-/** LIVES=5000 npx vitest run lives takes some minutes. */
+/** `LIVES=5000 npx vitest run lives` for a thorough run, which takes some minutes. */
 const lives = Number(process.env.LIVES ?? 60);
 
 const minute = 60_000;
@@ -36,15 +36,15 @@ const event = fc.oneof(
 );
 type Event = typeof event extends fc.Arbitrary<infer Value> ? Value : never;
 
-/** What the user counts on. */
+/** A reminder as the user last confirmed it. */
 interface Wish {
   revision: number;
   schedule: ReminderSchedule;
-  /** Daily: only what comes after this. */
+  /** For daily ones: earlier times do not count. */
   since: number;
 }
 
-/** One user with one machine, who remembers what was promised. */
+/** Plays one user on one machine and checks that every reminder comes as promised. */
 class Life {
   readonly home = new ReminderHome();
   readonly #wishes = new Map<string, Wish>();
@@ -52,7 +52,7 @@ class Life {
   readonly #snoozes = new Map<string, { reminderId: string; at: number }>();
   readonly #answered = new Set<string>();
   readonly #shown = new Set<string>();
-  /** What may come a second time, since something went wrong while it came. */
+  /** Something failed while reminders were due: they may come a second time. */
   #mayRepeat = true;
   #runtime!: ReminderRuntime;
   #disk = new MortalDisk();
@@ -100,7 +100,7 @@ class Life {
     await this.#recollect();
   }
 
-  /** The process died here: what it still does afterwards never happened. */
+  /** Called when the process "dies": what it still writes afterwards must not count. */
   #copyWhatStays(): void {
     this.#afterlife = mkdtempSync(join(tmpdir(), 'reminders-'));
     cpSync(this.home.folder, this.#afterlife, { recursive: true });
@@ -156,7 +156,7 @@ class Life {
         return this.#look();
       case 'set clock':
         clock.jump(event.minutes * minute);
-        // What lies just before the new time had its chance when the clock came by for the first time.
+        // Times just before the new one have already come once.
         if (event.minutes < 0) this.#countFromNow();
         return;
       case 'travel':
@@ -184,7 +184,7 @@ class Life {
     }
   }
 
-  /** False when the process dies on the way. */
+  /** Returns false when the process dies meanwhile. */
   async #quit(): Promise<boolean> {
     await this.#runtime.shutdown();
     return !this.#disk.isDead;
@@ -220,7 +220,7 @@ class Life {
       this.#isHeld = false;
     }
     this.#mayRepeat = true;
-    // A quarter of an hour until it is tried again, and the time that a claim holds.
+    // 15 minutes until the next try, and the time for which a claim holds.
     await this.#wait(18, false);
     await this.#recollect();
   }
@@ -243,7 +243,7 @@ class Life {
   async #look(): Promise<void> {
     for (let turn = 0; turn < 30; turn++) await nextTurn();
     if (this.#disk.isDead || this.#isHeld) return;
-    // What fails while something is shown ends up there, too.
+    // Expectations that fail in `#show` end up here too.
     const troubles = this.home.troubles.splice(0).map(([event, error]) => `${event} ${error}`);
     if (!this.#mayRepeat) expect(troubles.join()).toBe('');
     this.#mayRepeat = false;
@@ -270,7 +270,7 @@ class Life {
     expect(waiting.items.filter(({ occurrenceId }) => this.#answered.has(occurrenceId))).toEqual([]);
   }
 
-  /** Nobody could say whether the last change was stored. All others were. */
+  /** After a failure the last change may or may not be stored. All others must be. */
   async #recollect(): Promise<void> {
     const stored = await this.#list();
     expect(stored.map(({ id }) => id)).toEqual(expect.arrayContaining([...this.#wishes.keys()]));

@@ -15,26 +15,26 @@ const reminderNotificationTexts = {
   },
 };
 
-export interface ReminderNotificationPresenterOptions {
+export interface ReminderNotificationPresenterGiven {
   notifications: Notifications;
   getLanguage: () => Language;
   getPetName: () => string;
-  /** Whether notifications may say what the reminder says. They are kept by the system, and seen by others. */
+  /** Whether notifications may contain the reminder's text, which the system keeps and others may see. */
   getPreviewEnabled: () => boolean;
   onError: (error: unknown, occurrenceId: string) => void;
 }
 
 export class ReminderNotificationPresenter {
-  readonly #options: ReminderNotificationPresenterOptions;
+  readonly #given: ReminderNotificationPresenterGiven;
   readonly #shown = new Map<string, Notification>();
 
-  constructor(options: ReminderNotificationPresenterOptions) {
-    this.#options = options;
+  constructor(given: ReminderNotificationPresenterGiven) {
+    this.#given = given;
   }
 
-  /** `onUnseen`: there is no notification to see, and the pet itself has to tell. */
+  /** `onUnseen` is called when no notification can be shown, so that the pet itself tells. */
   show({ occurrenceId, text }: ReminderDelivery, onClick: () => void, onUnseen: () => void): void {
-    const { notifications, getLanguage, getPetName, getPreviewEnabled, onError } = this.#options;
+    const { notifications, getLanguage, getPetName, getPreviewEnabled, onError } = this.#given;
     if (!notifications.isSupported()) {
       onUnseen();
       return;
@@ -46,7 +46,7 @@ export class ReminderNotificationPresenter {
       body: getPreviewEnabled() ? (text ?? texts.unreadable) : texts.generic,
     });
     this.#shown.set(occurrenceId, notification);
-    /** True the first time, unless another one has taken its place. */
+    /** Returns true only once, and only for the newest notification of the occurrence. */
     const forget = () => this.#shown.get(occurrenceId) === notification && this.#shown.delete(occurrenceId);
     notification.on('click', () => {
       if (forget()) onClick();

@@ -8,34 +8,34 @@ import type { Log } from '../base/log.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { Port } from '../ports/table.ts';
 import { ReminderDeliveryQueue } from './deliveryQueue.ts';
-import { ReminderNotificationPresenter, type ReminderNotificationPresenterOptions } from './notificationPresenter.ts';
+import { ReminderNotificationPresenter, type ReminderNotificationPresenterGiven } from './notificationPresenter.ts';
 import { ReminderService } from './reminderService.ts';
 import type { WakeUps } from './scheduler.ts';
-import { ReminderStorage, type ReminderStoreOptions } from './store/reminderStorage.ts';
+import { ReminderStorage, type ReminderStorageGiven } from './store/reminderStorage.ts';
 
-/** How often a store is tried that was locked at the start. */
+/** How often a store that was locked at the start is tried again. */
 const lateOpeningMs = 15 * 60_000;
 
 type ReminderPort = Port<'personalReminders'>;
 
-export interface ReminderRuntimeNeeds extends Omit<ReminderNotificationPresenterOptions, 'onError'> {
+export interface ReminderRuntimeGiven extends Omit<ReminderNotificationPresenterGiven, 'onError'> {
   userDataDirectory: string;
-  /** Where the system keeps secrets. */
-  secrets: ReminderStoreOptions['secrets'];
+  /** The system's secret storage. */
+  secrets: ReminderStorageGiven['secrets'];
   /** The zone of the machine at this moment. */
   timeZone: () => string;
   powerEvents: WakeUps;
-  /** Brings the pet, wherever it is. */
+  /** Shows the pet and gives it the keyboard focus. */
   focusPet: () => void;
-  /** Shows a pet that is hidden, and leaves the keyboard to whoever has it. */
+  /** Shows a hidden pet without taking the keyboard focus. */
   showPet: () => void;
   log: Log;
   clock?: Clock;
   disk?: Disk;
 }
 
-/** Opens the reminders and puts everything on them that needs them. */
-export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
+/** Opens the store and builds the service and the delivery on it. */
+export async function createReminderRuntime(given: ReminderRuntimeGiven) {
   const { log, clock = systemClock, timeZone, powerEvents, focusPet, showPet } = given;
   const storage = await ReminderStorage.initialize({
     directory: join(given.userDataDirectory, 'reminders'),
@@ -83,7 +83,7 @@ export async function createReminderRuntime(given: ReminderRuntimeNeeds) {
   };
 }
 
-/** Personal reminders as a feature that can be switched off. Its listeners stay when it goes and comes back. */
+/** Personal reminders as a feature that can be switched off. Listeners stay subscribed meanwhile. */
 export class PersonalRemindersAdapter extends SwitchableFeature<ReminderPort & { end(): Promise<void> }> {
   constructor(given: {
     createRuntime: () => ReturnType<typeof createReminderRuntime>;

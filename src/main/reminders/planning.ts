@@ -1,4 +1,4 @@
-/** Which reminders have come and when the next one will. Pure. */
+/** Decides which reminders are due and when the next one will be. Pure functions. */
 
 import { nextDailyFire } from '../base/zonedTime.ts';
 import type { ReconcilePlan, ReminderOccurrence, SchedulingReminder } from './store/records.ts';
@@ -6,7 +6,7 @@ import type { ReconcilePlan, ReminderOccurrence, SchedulingReminder } from './st
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
 const shortestDayMs = 23 * hourMs;
-/** Reaches over the longest day, wherever a clock stands in it. */
+/** Longer than any time between two daily reminders, also when the clock is changed. */
 const lookBackMs = 36 * hourMs;
 
 interface PlanningMoment {
@@ -30,7 +30,7 @@ export function buildReconcilePlans(reminders: readonly SchedulingReminder[], mo
       return planned > now ? [] : [{ reminder, dueAtUtc: iso(planned), nextFireAtUtc: null }];
     }
     const { localTime } = reminder.schedule;
-    // More than a day ahead, it was mostly planned before somebody set the clock back.
+    // A time more than a day ahead was usually planned before the clock was set back.
     if (isNewZone || planned > now + dayMs) {
       const next = nextAt(localTime);
       return next === planned ? [] : [{ reminder, dueAtUtc: null, nextFireAtUtc: iso(next) }];
@@ -41,7 +41,7 @@ export function buildReconcilePlans(reminders: readonly SchedulingReminder[], mo
   });
 }
 
-/** After a long sleep a daily reminder comes for the last of its times only. */
+/** After a long sleep of the machine a daily reminder comes once, for the latest of its times. */
 function latestDueDailyFire(localTime: string, planned: number, { now, timeZone }: PlanningMoment): number {
   if (planned > now - shortestDayMs) return planned;
   let latest = planned;
@@ -53,7 +53,7 @@ function latestDueDailyFire(localTime: string, planned: number, { now, timeZone 
   return latest;
 }
 
-/** When there is something to do again, once the plans are carried out. */
+/** When the scheduler has to run again after the plans are carried out. */
 export function nextWakeUp(given: {
   reminders: readonly SchedulingReminder[];
   plans: readonly ReconcilePlan[];

@@ -26,7 +26,7 @@ interface Grant {
   expiresAt: string;
 }
 
-/** What an interpretation says of itself, whichever kind it is. */
+/** The fields that both kinds of interpretation have. */
 export function headOf(
   interpretation: Understood,
 ): Pick<ReminderProposal, 'proposalId' | 'revision' | 'expiresAt'> & Pick<ReminderProposalFields, 'locale'> {
@@ -34,7 +34,7 @@ export function headOf(
   return { ...interpretation, locale: interpretation.fields.locale };
 }
 
-/** What the windows have been asked to confirm, for ten minutes and in memory only. */
+/** Proposals that wait for the user's confirmation. They expire after ten minutes and are never saved. */
 export class ReminderProposals {
   readonly #proposals = new Map<string, Proposed>();
   readonly #grants = new Map<string, Grant>();
@@ -52,7 +52,7 @@ export class ReminderProposals {
     this.#proposals.delete(proposalId);
   }
 
-  /** The text may go out as chat after all, once. */
+  /** Allows the text to be sent as a chat message once, in place of the proposal. */
   grant(proposed: Proposed, token: string): ReminderBypassGrant {
     const { owner, originalText: text } = proposed;
     const { proposalId, expiresAt } = headOf(proposed.interpretation);
@@ -62,7 +62,7 @@ export class ReminderProposals {
     return { token, text, expiresAt };
   }
 
-  /** Every use counts, also one that is refused. */
+  /** A token is used up also when it is refused. */
   redeem(token: string, owner: ReminderOwner, text: string): boolean {
     const grant = this.#grants.get(token);
     this.#grants.delete(token);
@@ -82,7 +82,7 @@ export class ReminderProposals {
   }
 }
 
-/** The oldest go first. */
+/** Removes the oldest entries until there is room for one more. */
 function makeRoom(map: Map<string, unknown>): void {
   for (const key of map.keys()) {
     if (map.size < capacity) return;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { Clock } from '../../shared/clock.ts';
 import { Emitter, type Off } from '../../shared/emitter.ts';
-import { AppError, type AppErrorCode } from '../../shared/errors.ts';
+import { AppError } from '../../shared/errors.ts';
 import type {
   ReminderBypassGrant,
   ReminderEditableFields,
@@ -15,50 +15,43 @@ import type {
   ReminderResult,
 } from '../../shared/reminders.ts';
 import type { Language } from '../../shared/values.ts';
-import { KeyringError } from '../base/keyring.ts';
 import { nextDailyFire } from '../base/zonedTime.ts';
 import type { Port, ReminderOwner } from '../ports/table.ts';
 import { interpretReminderText, reinterpretReminderFields } from './interpretation/interpretation.ts';
 import { headOf, ReminderProposals } from './proposals.ts';
-import { type ReminderOccurrence, ReminderRepositoryError } from './store/records.ts';
-import type { ReminderRepository } from './store/reminderRepository.ts';
+import { reminderResult } from './reminderResult.ts';
+import type { ReminderOccurrence } from './store/records.ts';
 import type { ReminderStorage } from './store/reminderStorage.ts';
 
 type ReminderPort = Port<'personalReminders'>;
 type Given<Name extends keyof ReminderPort> = NonNullable<Parameters<ReminderPort[Name]>[0]>;
 
-export interface ReminderServiceOptions {
-  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository' | 'openLate' | 'ensureRepository'>;
+export interface ReminderServiceGiven {
+  storage: Pick<ReminderStorage, 'getStatus' | 'getRepository' | 'requireRepository' | 'openLate' | 'ensureRepository'>;
   clock: Pick<Clock, 'now'>;
   /** The zone of the machine at this moment. */
   timeZone: () => string;
-  /** Settles when the change has had its effect. */
+  /** Resolves when the scheduler has taken the change into account. */
   onDataChanged: () => Promise<void>;
   onError: (error: unknown) => void;
 }
 
-/** Whoever edits a stored reminder waits for no one: this is how long an answer lives that nothing keeps. */
+/** The interpreter asks for a lifetime, also for a proposal that is stored at once. */
 const momentMs = 60_000;
 const pageLimit = z.int().min(1).max(100).default(50);
 const cursorContent = z.object({ v: z.literal(1), offset: z.int().min(0) });
 
-const failures: Partial<Record<string, AppErrorCode>> = {
-  'not-found': 'REMINDER_NOT_FOUND',
-  'revision-conflict': 'REMINDER_REVISION_CONFLICT',
-  'invalid-input': 'REMINDER_INVALID_REQUEST',
-};
-
 const iso = (instant: number) => new Date(instant).toISOString();
 
-/** What the windows ask about reminders: first a proposal, which the user confirms, then what is stored. */
+/** Serves the windows: interprets text as a proposal, which the user confirms, and manages stored reminders. */
 export class ReminderService implements Partial<ReminderPort> {
-  readonly #options: ReminderServiceOptions;
+  readonly #given: ReminderServiceGiven;
   readonly #proposals = new ReminderProposals();
   readonly #listeners = new Emitter<{ changed: [ReminderEvent] }>();
   #revision = 0;
 
-  constructor(options: ReminderServiceOptions) {
-    this.#options = options;
+  constructor(given: ReminderServiceGiven) {
+    this.#given = given;
   }
 
   subscribeReminderEvents(listener: (event: ReminderEvent) => void): Off {
@@ -139,7 +132,7 @@ export class ReminderService implements Partial<ReminderPort> {
 
   listReminders(request: Given<'listReminders'> = {}): Promise<ReminderResult<{ page: ReminderListPage }>> {
     return this.#answer(async () => {
-      const { storage } = this.#options;
+      const { storage } = this.#given;
       await storage.openLate();
       const status = storage.getStatus();
       if (status.state === 'locked') throw new AppError('REMINDER_STORAGE_LOCKED');
@@ -170,7 +163,7 @@ export class ReminderService implements Partial<ReminderPort> {
 
   createReminder(draft: Given<'createReminder'>): Promise<ReminderResult<{ reminder: ReminderListItem }>> {
     return this.#answer(async () => {
-      const now = this.#options.clock.now();
+      const now = this.#given.clock.now();
       const reminder = await this.#store(this.#complete(draft, now), now);
       return { reminder: await this.#announced(reminder, 'created') };
     });
@@ -179,12 +172,12 @@ export class ReminderService implements Partial<ReminderPort> {
   updateReminder(request: Given<'updateReminder'>): Promise<ReminderResult<{ reminder: ReminderListItem }>> {
     return this.#answer(async () => {
       const { id, expectedRevision, ...fields } = request;
-      const repository = this.#existing();
+      const repository = this.#given.storage.requireRepository();
       const stored = repository.getReminder(id);
       if (!stored) throw new AppError('REMINDER_NOT_FOUND');
       if (stored.status !== 'scheduled') throw new AppError('REMINDER_INVALID_REQUEST');
-      const now = this.#options.clock.now();
-      // The language has no say in when it comes.
+      const now = this.#given.clock.now();
+      // The locale does not matter for a stored reminder.
       const { text, schedule, nextFireAtUtc } = this.#complete({ ...fields, locale: 'zh' }, now);
       const change = { id, expectedRevision, now: iso(now), text, schedule, nextFireAtUtc };
       return { reminder: await this.#announced(repository.updateReminder(change), 'updated') };
@@ -196,21 +189,21 @@ export class ReminderService implements Partial<ReminderPort> {
     expectedRevision,
   }: Given<'cancelReminder'>): Promise<ReminderResult<{ reminder: ReminderListItem }>> {
     return this.#answer(async () => {
-      const repository = this.#existing();
+      const repository = this.#given.storage.requireRepository();
       const stored = repository.getReminder(id);
       if (!stored) throw new AppError('REMINDER_NOT_FOUND');
       const isStillToCome =
         stored.status === 'scheduled' ||
         repository.listOpenOccurrences().some((occurrence) => occurrence.reminderId === id && isSnooze(occurrence));
       if (!isStillToCome) throw new AppError('REMINDER_INVALID_REQUEST');
-      const reminder = repository.cancelReminder(id, expectedRevision, iso(this.#options.clock.now()));
+      const reminder = repository.cancelReminder(id, expectedRevision, iso(this.#given.clock.now()));
       return { reminder: await this.#announced(reminder, 'cancelled') };
     });
   }
 
   deleteReminder({ id, expectedRevision }: Given<'deleteReminder'>): Promise<ReminderResult<{ reminderId: string }>> {
     return this.#answer(async () => {
-      this.#existing().deleteHistoricalReminder(id, expectedRevision);
+      this.#given.storage.requireRepository().deleteHistoricalReminder(id, expectedRevision);
       await this.#announce(id, 'deleted');
       return { reminderId: id };
     });
@@ -223,7 +216,7 @@ export class ReminderService implements Partial<ReminderPort> {
   // --------------------------------------------------------------------- steps
 
   #moment(now: number): { now: number; timeZone: string } {
-    return { now, timeZone: this.#options.timeZone() };
+    return { now, timeZone: this.#given.timeZone() };
   }
 
   #read(text: string, now: number): ReminderInterpretation {
@@ -231,7 +224,7 @@ export class ReminderService implements Partial<ReminderPort> {
   }
 
   #pruneAt(): number {
-    const now = this.#options.clock.now();
+    const now = this.#given.clock.now();
     this.#proposals.prune(iso(now));
     return now;
   }
@@ -243,7 +236,7 @@ export class ReminderService implements Partial<ReminderPort> {
     return proposed;
   }
 
-  /** What the user filled in on a form, which has to be whole. */
+  /** Turns the fields of a form into a proposal. Throws when one is missing or invalid. */
   #complete(fields: ReminderEditableFields & { locale: Language }, now: number): ReminderProposal {
     const interpretation = reinterpretReminderFields(fields, {
       ...this.#moment(now),
@@ -258,26 +251,17 @@ export class ReminderService implements Partial<ReminderPort> {
     throw new AppError(isWhen ? 'REMINDER_TIME_INVALID' : 'REMINDER_INVALID_REQUEST');
   }
 
-  /** A daily reminder may be confirmed after the first of its times has passed. */
+  /** A daily reminder is planned anew, since its first time may have passed before it was confirmed. */
   async #store({ text, schedule, nextFireAtUtc }: ReminderProposal, now: number): Promise<ReminderRecord> {
-    const repository = await this.#options.storage.ensureRepository();
+    const repository = await this.#given.storage.ensureRepository();
     return repository.createReminder({
       id: randomUUID(),
       text,
       schedule,
       nextFireAtUtc:
-        schedule.kind === 'daily'
-          ? iso(nextDailyFire(schedule.localTime, now, this.#options.timeZone()))
-          : nextFireAtUtc,
+        schedule.kind === 'daily' ? iso(nextDailyFire(schedule.localTime, now, this.#given.timeZone())) : nextFireAtUtc,
       createdAt: iso(now),
     });
-  }
-
-  #existing(): ReminderRepository {
-    const { storage } = this.#options;
-    const repository = storage.getRepository();
-    if (repository) return repository;
-    throw new AppError(storage.getStatus().state === 'locked' ? 'REMINDER_STORAGE_LOCKED' : 'REMINDER_NOT_FOUND');
   }
 
   async #announced(reminder: ReminderRecord, change: ReminderEvent['change']): Promise<ReminderListItem> {
@@ -285,29 +269,18 @@ export class ReminderService implements Partial<ReminderPort> {
     return { ...reminder, pendingDeliveryAtUtc: null, pendingSnoozeAtUtc: null, wasMissed: false };
   }
 
-  /** The change is stored by now, whatever comes of it. */
+  /** Called when the change is stored. */
   async #announce(reminderId: string, change: ReminderEvent['change']): Promise<void> {
-    await this.#options.onDataChanged();
+    await this.#given.onDataChanged();
     this.#revision++;
     this.#listeners.emit('changed', { revision: this.#revision, type: 'changed', change, reminderId });
   }
 
-  async #answer<Success>(act: () => Success | Promise<Success>): Promise<ReminderResult<Success>> {
-    try {
-      return { ok: true, ...(await act()) };
-    } catch (error) {
-      return { ok: false, error: { code: this.#codeOf(error) } };
-    }
-  }
-
-  #codeOf(error: unknown): AppErrorCode {
-    if (error instanceof AppError) return error.code;
-    if (error instanceof KeyringError && error.reason === 'safe-storage-unavailable') {
-      return 'REMINDER_ENCRYPTION_UNAVAILABLE';
-    }
-    const code = error instanceof ReminderRepositoryError && failures[error.code];
-    if (!code) this.#options.onError(error);
-    return code || 'REMINDER_STORAGE_LOCKED';
+  #answer<Success>(act: () => Success | Promise<Success>): Promise<ReminderResult<Success>> {
+    return reminderResult(act, (error) => {
+      this.#given.onError(error);
+      return 'REMINDER_STORAGE_LOCKED';
+    });
   }
 }
 

@@ -10,57 +10,56 @@ const minuteMs = 60_000;
 const claimLeaseMs = 2 * minuteMs;
 const maxLatenessMs = 120 * minuteMs;
 const watchdogMs = 15 * minuteMs;
-const snoozeMs = 10 * minuteMs;
-/** No timer reaches further. */
+/** A timer takes no longer delay. */
 const longestDelayMs = 2 ** 31 - 1;
 const plansAtOnce = 1_000;
 
 type ReconcileReason = 'startup' | 'data-change' | 'timer' | 'watchdog' | 'resume' | 'unlock-screen' | 'retry';
 
-/** What may have changed the time without a timer noticing. */
+/** Events after which timers may be late, since they stand still while the machine sleeps. */
 export interface WakeUps {
   on(event: 'resume' | 'unlock-screen', listener: () => void): Off;
 }
 
-export interface ReminderSchedulerOptions {
+export interface ReminderSchedulerGiven {
   repository: ReminderRepository;
   clock: Clock;
   /** The zone of the machine at this moment. */
   timeZone: () => string;
   powerEvents: WakeUps;
-  /** Hands over what has come. When it fails, the same comes again later. */
+  /** Called for each due occurrence. When it throws, the occurrence comes again later. */
   onOccurrence: (occurrence: ReminderOccurrence) => void;
   onError: (scope: ReconcileReason | 'delivery', error: unknown, occurrenceId?: string) => void;
 }
 
-/** Wakes up when a reminder comes. It remembers nothing: each pass looks into the store. */
+/** Delivers reminders when they are due. It keeps no plan in memory: each pass reads the store. */
 export class ReminderScheduler {
-  readonly #options: ReminderSchedulerOptions;
+  readonly #given: ReminderSchedulerGiven;
   readonly #passes = new SerialQueue();
   readonly #alarms = new Set<Off>();
   #powerEvents: Off[] = [];
   #isStarted = false;
-  /** Only the newest request plans, and sets the alarms. */
+  /** Number of the newest request for a pass. Older ones are skipped. */
   #ticket = 0;
   #hasFailed = false;
-  /** Nobody hands over any more what an earlier run of the application had claimed. */
+  /** 0 for the first pass, since claims of an earlier run of the application are void. */
   #claimLeaseMs = 0;
 
-  constructor(options: ReminderSchedulerOptions) {
-    this.#options = options;
+  constructor(given: ReminderSchedulerGiven) {
+    this.#given = given;
   }
 
   start(): void {
     if (this.#isStarted) return;
     this.#isStarted = true;
-    const { powerEvents } = this.#options;
+    const { powerEvents } = this.#given;
     this.#powerEvents = (['resume', 'unlock-screen'] as const).map((event) =>
       powerEvents.on(event, () => void this.#requestReconcile(event)),
     );
     void this.#requestReconcile('startup');
   }
 
-  /** A pass under way still hands over what it has claimed. */
+  /** A running pass still delivers what it has claimed. */
   stop(): void {
     this.#isStarted = false;
     this.#ticket++;
@@ -68,7 +67,7 @@ export class ReminderScheduler {
     for (const off of this.#powerEvents.splice(0)) off();
   }
 
-  /** Settles when everything known by now has had its turn. */
+  /** Resolves when a pass has seen the change. */
   notifyDataChanged(): Promise<void> {
     return this.#requestReconcile('data-change');
   }
@@ -77,15 +76,7 @@ export class ReminderScheduler {
     return this.#passes.run(() => {});
   }
 
-  /** It comes again in ten minutes from now. */
-  async snoozeOccurrence(occurrence: ReminderOccurrence): Promise<void> {
-    const { repository, clock } = this.#options;
-    const now = clock.now();
-    repository.createSnoozeOccurrence(occurrence, now + snoozeMs, now);
-    await this.notifyDataChanged();
-  }
-
-  /** Never rejects: who asked has done his own work, and a failed pass is tried again. */
+  /** Never rejects: a failed pass is reported and tried again. */
   #requestReconcile(reason: ReconcileReason): Promise<void> {
     if (!this.#isStarted) return Promise.resolve();
     const ticket = ++this.#ticket;
@@ -97,8 +88,8 @@ export class ReminderScheduler {
         wakeUpIn = await this.#performReconcile();
         this.#hasFailed = false;
       } catch (error) {
-        this.#options.onError(reason, error);
-        // Soon once, then with the watchdog.
+        this.#given.onError(reason, error);
+        // The first retry comes soon, later ones with the watchdog.
         wakeUpIn = this.#hasFailed ? watchdogMs : minuteMs;
         this.#hasFailed = true;
       }
@@ -109,7 +100,7 @@ export class ReminderScheduler {
   }
 
   async #performReconcile(): Promise<number> {
-    const { repository, clock, timeZone: readTimeZone } = this.#options;
+    const { repository, clock, timeZone: readTimeZone } = this.#given;
     const now = clock.now();
     const timeZone = readTimeZone();
     repository.recallMissedOccurrences(now, maxLatenessMs);
@@ -117,7 +108,7 @@ export class ReminderScheduler {
     const reminders = repository.listSchedulingReminders();
     const isNewZone = plannedZone !== null && plannedZone !== timeZone;
     const plans = buildReconcilePlans(reminders, { now, timeZone, isNewZone });
-    // Others have their turn in between. What they change makes its plan void.
+    // Other work runs in between. A plan is skipped when its reminder changes meanwhile.
     await nextTurn();
     for (let done = 0; done === 0 || done < plans.length; done += plansAtOnce) {
       const isLast = done + plansAtOnce >= plans.length;
@@ -139,7 +130,7 @@ export class ReminderScheduler {
   }
 
   #deliver(occurrence: ReminderOccurrence): void {
-    const { repository, clock, onOccurrence, onError } = this.#options;
+    const { repository, clock, onOccurrence, onError } = this.#given;
     const { occurrenceId, claimedAt } = occurrence;
     try {
       onOccurrence(occurrence);
@@ -151,7 +142,7 @@ export class ReminderScheduler {
 
   #setAlarm(milliseconds: number, reason: ReconcileReason): void {
     const delay = Math.min(Math.max(0, Math.trunc(milliseconds)), longestDelayMs);
-    this.#alarms.add(this.#options.clock.after(delay, () => void this.#requestReconcile(reason)));
+    this.#alarms.add(this.#given.clock.after(delay, () => void this.#requestReconcile(reason)));
   }
 
   #clearAlarms(): void {

@@ -12,7 +12,7 @@ const defaultAccelerator = 'CommandOrControl+Alt+L';
 /** A key that is held down, or pressed twice in a hurry, counts once. */
 const shortcutDebounceMs = 600;
 
-export interface RestScreenNeeds {
+export interface RestScreenGiven {
   desktop: Pick<Desktop, 'screen' | 'globalShortcut' | 'powerMonitor'>;
   pet: {
     captureAndHidePet(): boolean;
@@ -41,7 +41,7 @@ export interface RestScreenNeeds {
 
 /** The rest screen with everything that brings it and ends it: keys, tray, button, a locked screen, other displays. */
 export class RestScreen {
-  readonly #given: RestScreenNeeds;
+  readonly #given: RestScreenGiven;
   readonly #controller: RestScreenController;
   readonly #operations = new SerialQueue();
   readonly #listening: Off;
@@ -50,7 +50,7 @@ export class RestScreen {
   #hasShortcut = true;
   #lastPress = Number.NEGATIVE_INFINITY;
 
-  constructor(given: RestScreenNeeds) {
+  constructor(given: RestScreenGiven) {
     this.#given = given;
     const { desktop, pet, windows, log } = given;
     this.#controller = new RestScreenController({

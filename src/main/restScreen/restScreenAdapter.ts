@@ -1,13 +1,13 @@
 import type { RestScreenPreferences } from '../../shared/values.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import type { Port } from '../ports/table.ts';
-import { RestScreen, type RestScreenNeeds } from './restScreen.ts';
+import { RestScreen, type RestScreenGiven } from './restScreen.ts';
 
 type Running = Port<'restScreen'> & { end(): Promise<void> };
 
 /** The rest screen as a feature that can be switched off. What it shall show can be chosen at any time. */
 export class RestScreenAdapter extends SwitchableFeature<Running> {
-  constructor(given: RestScreenNeeds & { storeRestScreenPreferences: (preferences: RestScreenPreferences) => void }) {
+  constructor(given: RestScreenGiven & { storeRestScreenPreferences: (preferences: RestScreenPreferences) => void }) {
     const always = { setPreferences: given.storeRestScreenPreferences };
     super({
       always,

@@ -21,7 +21,7 @@ const transitions: Record<RestScreenState, Partial<Record<RestScreenEvent, RestS
 export const restScreenTransition = (state: RestScreenState, event: RestScreenEvent): RestScreenState =>
   transitions[state][event] ?? state;
 
-export interface RestScreenDependencies {
+export interface RestScreenControllerGiven {
   /** Whether the pet was there. */
   captureAndHidePet(): boolean;
   restorePet(wasVisible: boolean): void;
@@ -34,14 +34,14 @@ export interface RestScreenDependencies {
 
 /** Brings the rest screen and takes it away. Whatever fails meanwhile, it ends with no window and the pet back. */
 export class RestScreenController {
-  readonly #dependencies: RestScreenDependencies;
+  readonly #given: RestScreenControllerGiven;
   #state: RestScreenState = 'inactive';
   #petWasVisible = false;
   /** What happened while the windows were opening, and makes them useless. */
   #mishap: Error | undefined;
 
-  constructor(dependencies: RestScreenDependencies) {
-    this.#dependencies = dependencies;
+  constructor(given: RestScreenControllerGiven) {
+    this.#given = given;
   }
 
   getState(): RestScreenState {
@@ -59,8 +59,8 @@ export class RestScreenController {
     // A pet that was hidden halfway must come back.
     this.#petWasVisible = true;
     try {
-      this.#petWasVisible = this.#dependencies.captureAndHidePet();
-      await this.#dependencies.createWindows(() => void this.handleWindowFailure());
+      this.#petWasVisible = this.#given.captureAndHidePet();
+      await this.#given.createWindows(() => void this.handleWindowFailure());
       if (this.#mishap) throw this.#mishap;
       this.#apply('enter-completed');
     } catch (error) {
@@ -80,12 +80,12 @@ export class RestScreenController {
 
   async systemLocked(): Promise<RestScreenState> {
     if (this.#state !== 'active') return this.#state;
-    return this.#change('system-locked', () => this.#dependencies.hideWindows());
+    return this.#change('system-locked', () => this.#given.hideWindows());
   }
 
   async systemUnlocked(): Promise<RestScreenState> {
     if (this.#state !== 'suspended') return this.#state;
-    return this.#change('system-unlocked', () => this.#dependencies.showWindows());
+    return this.#change('system-unlocked', () => this.#given.showWindows());
   }
 
   async handleWindowFailure(): Promise<RestScreenState> {
@@ -120,7 +120,7 @@ export class RestScreenController {
   async #clearAway(): Promise<void> {
     const wasVisible = this.#petWasVisible;
     this.#petWasVisible = false;
-    for (const step of [this.#dependencies.destroyWindows, () => this.#dependencies.restorePet(wasVisible)]) {
+    for (const step of [this.#given.destroyWindows, () => this.#given.restorePet(wasVisible)]) {
       try {
         await step();
       } catch (error) {
@@ -130,6 +130,6 @@ export class RestScreenController {
   }
 
   #report(error: unknown): void {
-    this.#dependencies.reportError?.(error);
+    this.#given.reportError?.(error);
   }
 }

@@ -8,7 +8,7 @@ import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import { updateCalls } from '../ipc/updateCalls.ts';
 import { petHider } from '../menus/hidePet.ts';
 import { petContextMenu } from '../menus/petContextMenu.ts';
-import { testProviderConnection } from '../modelProviders/connectionTest.ts';
+import { testProviderConnection } from '../modelProviders/connectionCheck.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import { assertThinkingModelSupported } from '../modelProviders/thinkingControl.ts';
 import type { Application } from './application.ts';

@@ -9,7 +9,7 @@ import { UpdaterStatusMachine } from './updaterStatusMachine.ts';
 const firstCheckMs = 30_000;
 const updateCheckIntervalMs = 30 * 60 * 1000;
 
-export interface UpdaterNeeds {
+export interface UpdaterGiven {
   app: Pick<App, 'isPackaged' | 'getVersion'>;
   autoUpdater: AutoUpdater;
   clock: Clock;
@@ -20,16 +20,16 @@ export interface UpdaterNeeds {
 
 /** Looks for a newer version, lets it download, and installs it when the user asks for it or quits. */
 export class Updater {
-  readonly #needs: UpdaterNeeds;
+  readonly #given: UpdaterGiven;
   readonly #status = new UpdaterStatusMachine();
 
-  constructor(needs: UpdaterNeeds) {
-    this.#needs = needs;
+  constructor(given: UpdaterGiven) {
+    this.#given = given;
   }
 
   /** From now on it looks for updates by itself, unless the application runs from its source folder. */
   setupUpdater(): Off {
-    const { app, autoUpdater, clock } = this.#needs;
+    const { app, autoUpdater, clock } = this.#given;
     autoUpdater.autoDownload = true;
     autoUpdater.autoInstallOnAppQuit = true;
     const ends = this.#listen(autoUpdater);
@@ -45,7 +45,7 @@ export class Updater {
   /** Settles when the check is over. Nothing happens while an update is on its way or waits to be installed. */
   async requestUpdateCheck(): Promise<void> {
     if (!this.#status.canCheck) return;
-    const { app, autoUpdater, log } = this.#needs;
+    const { app, autoUpdater, log } = this.#given;
     this.#publishUpdateStatus({ state: 'checking' });
     if (!app.isPackaged) return this.#publishUpdateStatus({ state: 'not-available', version: app.getVersion() });
     try {
@@ -59,7 +59,7 @@ export class Updater {
   /** Quits the application and installs the update. */
   install(): void {
     if (!this.#status.canInstall) throw new Error(failures.updateNotDownloaded.said);
-    this.#needs.autoUpdater.quitAndInstall();
+    this.#given.autoUpdater.quitAndInstall();
   }
 
   #listen(autoUpdater: AutoUpdater): Off[] {
@@ -75,7 +75,7 @@ export class Updater {
       ),
       autoUpdater.on('update-downloaded', (info) => publish({ state: 'downloaded', ...describe(info) })),
       autoUpdater.on('error', (error) => {
-        this.#needs.log.logError('updater.error', error);
+        this.#given.log.logError('updater.error', error);
         publish({ state: 'error', message: messageOf(error) });
       }),
     ];
@@ -87,11 +87,11 @@ export class Updater {
       console.warn(`[updater] 忽略非法状态转换：${state} -> ${next.state}`);
       return;
     }
-    this.#needs.log.logInfo('updater.state', {
+    this.#given.log.logInfo('updater.state', {
       state: next.state,
       ...('version' in next && { version: next.version }),
     });
-    this.#needs.publish(next);
+    this.#given.publish(next);
   }
 }
 

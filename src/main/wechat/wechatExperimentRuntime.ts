@@ -35,7 +35,7 @@ const pairingStates = { wait: 'awaiting-scan', scaned: 'scanned', need_verifycod
 
 type Status = Omit<WechatExperimentStatus, 'modelReady'>;
 
-export interface WechatExperimentRuntimeNeeds {
+export interface WechatExperimentRuntimeGiven {
   stateStore: Pick<WechatStateStore, 'load' | 'clear'>;
   pairing: Pick<WechatPairing, 'begin' | 'poll' | 'forget'>;
   replies: Pick<WechatReplyService, 'runFixedReplyLoop'>;
@@ -48,7 +48,7 @@ export interface WechatExperimentRuntimeNeeds {
 
 /** The channel as the settings window has it: how it is, and all that can be done with it. */
 export class WechatExperimentRuntime implements Port<'wechat'> {
-  readonly #given: WechatExperimentRuntimeNeeds;
+  readonly #given: WechatExperimentRuntimeGiven;
   /** What changes the connection happens one after the other. */
   readonly #actions = new SerialQueue();
   #status: Status = { state: 'disconnected', consentVersion: null };
@@ -57,7 +57,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
   #poll: Promise<unknown> | undefined;
   #loop: { stop: AbortController; ended: Promise<void> } | undefined;
 
-  constructor(given: WechatExperimentRuntimeNeeds) {
+  constructor(given: WechatExperimentRuntimeGiven) {
     this.#given = given;
   }
 

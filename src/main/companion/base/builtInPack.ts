@@ -10,11 +10,11 @@ interface BuiltInFamily<Pack, Provenance> {
   maxBytes: number;
   provenance: z.ZodType<Provenance>;
   validate: (json: unknown) => Pack;
-  /** What the record of its origin must say of this pack. */
+  /** Fields of the provenance record that must match the pack. */
   origin: (pack: Pack) => Partial<Provenance>;
 }
 
-/** Reads a pack that came with the application. Throws unless it is whole and the one that its record speaks of. */
+/** Reads a pack that came with the application. Throws unless it is valid and matches its provenance record. */
 export function loadBuiltInPack<Pack, Provenance extends { sha256: string }>(
   packPath: string,
   provenancePath: string,

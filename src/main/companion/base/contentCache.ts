@@ -10,7 +10,7 @@ import { isClientVersionAtLeast } from './contentServer.ts';
 import { sha256 } from './digests.ts';
 import { storedPackId } from './fields.ts';
 
-/** Says which pack is used, and names the manifest that vouches for it. */
+/** Names the pack in use and the manifest that it was checked with. */
 const contentCachePointer = z.strictObject({
   schemaVersion: z.literal(1),
   packId: storedPackId,
@@ -24,7 +24,7 @@ export interface FetchedPack<Pack> {
 
 const format = (content: object) => Buffer.from(`${JSON.stringify(content, null, 2)}\n`);
 
-/** The packs that were fetched. The pointer is written last, so that there is always a whole pack behind it. */
+/** Stores fetched packs. The pointer is written last, so that it always names a complete pack. */
 export class ContentCache<Pack extends { packId: string }> {
   readonly #channel: ContentChannel<Pack>;
   readonly #root: string;
@@ -36,7 +36,7 @@ export class ContentCache<Pack extends { packId: string }> {
     this.#disk = disk ?? systemDisk;
   }
 
-  /** Keeps a pack that its manifest describes, and uses it from now on. */
+  /** Stores a pack with its manifest and makes it the active one. */
   activate(packBytes: Buffer, manifestBytes: Buffer, manifest: ContentManifest): FetchedPack<Pack> {
     const { keepsEachManifest } = this.#channel;
     const { packId } = manifest.latest;
@@ -51,7 +51,7 @@ export class ContentCache<Pack extends { packId: string }> {
     return { pack, manifestGeneratedAt: manifest.generatedAt };
   }
 
-  /** The same for a pack that was fetched earlier and has a new manifest; none when it is not there any more. */
+  /** The same for a stored pack with a new manifest. Undefined when the pack is missing or damaged. */
   activateExisting(manifestBytes: Buffer, manifest: ContentManifest): FetchedPack<Pack> | undefined {
     try {
       return this.activate(this.#load(`packs/${manifest.latest.packId}.json`), manifestBytes, manifest);
@@ -60,13 +60,13 @@ export class ContentCache<Pack extends { packId: string }> {
     }
   }
 
-  /** What was used last, or else before that, if it can still be trusted. */
+  /** Loads the active pack, or else the previous one, if it is still valid. */
   loadLastSafe(given: { keys: ContentServer['keys']; version: string; now: number }): FetchedPack<Pack> | undefined {
     for (const pointer of ['active.json', 'previous.json']) {
       try {
         return this.#loadPointer(pointer, given);
       } catch {
-        // The next one may be whole.
+        // The previous pack may be intact.
       }
     }
     return undefined;
@@ -78,7 +78,7 @@ export class ContentCache<Pack extends { packId: string }> {
     if (manifestSha256 && manifestSha256 !== sha256(manifestBytes)) throw new Error('Another manifest');
     const manifest = verifyManifest(JSON.parse(manifestBytes.toString()), this.#channel, keys);
     const { latest } = manifest;
-    // An old pack is better than none, one from the future is not.
+    // An expired pack is better than none, one from the future is not.
     const isOurs = latest.packId === packId && isClientVersionAtLeast(version, latest.minClientVersion);
     if (!isOurs || (latest.validFrom && now < Date.parse(latest.validFrom)))
       throw new Error('Not for this application');
@@ -86,7 +86,7 @@ export class ContentCache<Pack extends { packId: string }> {
     return { pack, manifestGeneratedAt: manifest.generatedAt };
   }
 
-  /** Whatever manifest and pack both say must be the same. */
+  /** Throws unless the fields that manifest and pack share are equal. */
   #read(packBytes: Buffer, { latest }: ContentManifest): Pack {
     const { name, validate } = this.#channel;
     const pack = validate(JSON.parse(packBytes.toString()));
@@ -98,7 +98,7 @@ export class ContentCache<Pack extends { packId: string }> {
     return pack;
   }
 
-  /** A pack never changes, but a damaged one must not stand in the way of a whole one. */
+  /** Packs never change: a valid one is not overwritten, only a damaged one. */
   #keepPack(packId: string, bytes: Buffer): void {
     const path = `packs/${packId}.json`;
     if (this.#disk.exists(join(this.#root, path))) {

@@ -9,7 +9,7 @@ interface PackRef {
   packId: string;
   sha256: string;
   minClientVersion: string;
-  /** When it may begin and has to be replaced; the others are always right. */
+  /** Only packs of lines have a period of validity. */
   validFrom?: string;
   expiresAt?: string;
 }
@@ -21,11 +21,11 @@ export interface ContentManifest {
   signature: { keyId: string; value: string };
 }
 
-/** How newer packs of a family come. */
+/** How newer packs of a family are fetched and checked. */
 export interface ContentChannel<Pack extends { packId: string }> {
-  /** What the family is called in its errors. */
+  /** The family's name in error messages. */
   name: string;
-  /** Of the server, and of the user's data. */
+  /** Name of its folder on the server and in the user's data. */
   folder: string;
   maxPackBytes: number;
   manifest: z.ZodType<ContentManifest>;
@@ -33,9 +33,9 @@ export interface ContentChannel<Pack extends { packId: string }> {
   check(manifest: ContentManifest): void;
   pathOf(packId: string): string;
   validate(json: unknown): Pack;
-  /** Said of a manifest that is older than what is there. */
+  /** Error message for a manifest that is older than the active pack. */
   outdated: string;
-  /** Refuses manifests that were made later than now. */
+  /** Refuses manifests from the future. */
   refusesFuture?: boolean;
   /** Looks for a new pack also when a new day begins. */
   isDaily?: boolean;
@@ -51,7 +51,7 @@ export const signature = z.strictObject({
 
 export const historyOf = <Ref extends z.ZodType>(ref: Ref) => z.array(ref).max(7);
 
-/** Answers what a publisher that we know has signed. Spaces and the order of the keys do not matter. */
+/** Returns the manifest if it is signed with a known key. Whitespace and the order of properties do not matter. */
 export function verifyManifest(
   json: unknown,
   { name, manifest: schema, check }: Pick<ContentChannel<never>, 'name' | 'manifest' | 'check'>,

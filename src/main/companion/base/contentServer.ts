@@ -1,6 +1,6 @@
 const requestTimeoutMs = 10_000;
 
-/** A redirect could lead anywhere, and counts as a failure. `etag`: nothing comes when the server still has that one. */
+/** Refuses redirects, which could lead anywhere. With `etag` the server answers 304 when nothing has changed. */
 export const requestContent = (url: URL, fetch: typeof globalThis.fetch, etag?: string | null): Promise<Response> =>
   fetch(url, {
     redirect: 'error',

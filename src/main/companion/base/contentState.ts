@@ -7,17 +7,17 @@ import type { Log } from '../../base/log.ts';
 import { type Stamp, StateFile, StateStore } from '../../base/stateFile.ts';
 import { toZonedParts } from '../../base/zonedTime.ts';
 
-/** Where and when the families remember things. */
-export interface ContentSurroundings {
+/** What the state files of all families need. */
+export interface ContentStateGiven {
   userDataDirectory: string;
   clock: Pick<Clock, 'now'>;
   log: Log;
   disk?: Disk;
 }
 
-/** Never fails: what cannot be read is put aside, and its backup or a fresh state takes its place. */
+/** Never throws: an unreadable file is renamed, and its backup or a fresh state is used. */
 export function openContentState<State extends Stamp>(
-  { userDataDirectory, clock, log, disk }: ContentSurroundings,
+  { userDataDirectory, clock, log, disk }: ContentStateGiven,
   family: { path: string; schema: z.ZodType<State>; begin: (stamp: Stamp) => State },
 ): StateStore<State> {
   const { path, schema, begin } = family;
@@ -34,7 +34,7 @@ export function openContentState<State extends Stamp>(
   return new StateStore({ file, clock, state: file.load()?.content ?? begin({ revision: 0, updatedAt }) });
 }
 
-/** Makes one installation's order of things another than the next one's. */
+/** Gives each installation an order of its own. */
 export const createSeed = () => randomBytes(16).toString('hex');
 
 /** The user's own date: the machine may be in another zone than when the program was started. */

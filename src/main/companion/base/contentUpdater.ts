@@ -21,7 +21,7 @@ interface ActivePack {
   manifestGeneratedAt: string;
 }
 
-export interface ContentUpdaterNeeds<Pack extends { packId: string }> {
+export interface ContentUpdaterGiven<Pack extends { packId: string }> {
   channel: ContentChannel<Pack>;
   server: ContentServer;
   /** Of this application. */
@@ -34,15 +34,15 @@ export interface ContentUpdaterNeeds<Pack extends { packId: string }> {
   fetch?: typeof globalThis.fetch;
 }
 
-/** Looks for a newer pack of one family. What fails leaves everything as it was. */
+/** Fetches newer packs of one family. After an error the active pack stays. */
 export class ContentUpdater<Pack extends { packId: string }> {
-  readonly #given: ContentUpdaterNeeds<Pack>;
+  readonly #given: ContentUpdaterGiven<Pack>;
   readonly #manifestUrl: URL;
   readonly #fetch: typeof globalThis.fetch;
-  /** Of the last manifest that need not be looked at again. */
+  /** Of the last manifest that was dealt with. */
   #etag: string | null = null;
 
-  constructor(given: ContentUpdaterNeeds<Pack>) {
+  constructor(given: ContentUpdaterGiven<Pack>) {
     const { server, channel, fetch } = given;
     this.#given = given;
     this.#manifestUrl = new URL(`https://${server.host}/assets/content/${channel.folder}/stable/v1/manifest.json`);
@@ -78,7 +78,7 @@ export class ContentUpdater<Pack extends { packId: string }> {
       return done('already-active');
     }
 
-    // The path follows from the name alone, so that no manifest can lead elsewhere.
+    // Derived from the pack's id alone, so that no manifest can lead elsewhere.
     const packUrl = new URL(channel.pathOf(latest.packId), this.#manifestUrl);
     const answer = await requestContent(packUrl, this.#fetch);
     const packBytes = await this.#readBody(answer, `${name} pack`, channel.maxPackBytes);

@@ -5,7 +5,7 @@ const hash = (content: string | Uint8Array) => createHash('sha256').update(conte
 
 export const sha256 = (content: string | Uint8Array) => hash(content).digest('hex');
 
-/** A name that content gives itself: whoever changes a character changes it. */
+/** A short hash of the content, which serves as its id. */
 export const nameOf = (content: unknown, digits: number) => sha256(canonicalizeJcs(content)).slice(0, digits);
 
 /** A number below `limit` that looks random and is the same for the same words on every machine. */

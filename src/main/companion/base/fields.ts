@@ -1,4 +1,4 @@
-/** What packs and states are made of. */
+/** Schemas of the fields that packs and states share. */
 
 import { z } from 'zod';
 import { proactiveMoments } from '../../../shared/proactive.ts';
@@ -12,10 +12,10 @@ export const clientVersion = z.string().regex(/^\d+\.\d+\.\d+$/);
 export const storedPackId = z.string().min(1).max(128);
 export const installationSeed = z.string().regex(/^[\da-f]{32}$/);
 
-/** An id that its content gave it. */
+/** An id with a hash of the item's content. */
 export const itemId = (prefix: string) => z.string().regex(new RegExp(`^${prefix}_[\\da-f]{16}$`));
 
-/** An id made of a prefix, a date and what the pack's content gave it. */
+/** An id of a prefix, a date and a hash of the pack's content. */
 export const packId = (prefix = '') => z.string().regex(new RegExp(`^${prefix}\\d{4}-\\d{2}-\\d{2}-[\\da-f]{12}$`));
 
 export const moments = z.array(z.enum(proactiveMoments)).min(1).max(proactiveMoments.length);
@@ -32,7 +32,7 @@ export type BilingualText = z.infer<ReturnType<typeof bilingual>>;
 
 export const textIn = (text: BilingualText, language: Language) => (language === 'zh' ? text['zh-CN'] : text.en);
 
-/** Also in UTF-16 units, of which an emoji takes two. */
+/** The schema counts characters. This counts UTF-16 units, of which an emoji takes two. */
 export const keepsTo = (text: BilingualText, limits: Limits) =>
   text['zh-CN'].length <= limits['zh-CN'][1] && text.en.length <= limits.en[1];
 
@@ -43,7 +43,7 @@ interface Item {
   text: BilingualText;
 }
 
-/** `read`: what of a text has to be new. */
+/** `read` reduces a text to what must be unique. */
 export const saysNothingTwice = (items: readonly Item[], read = (text: string) => text) =>
   isDistinct(items.map(({ id }) => id)) &&
   isDistinct(items.map(({ text }) => read(text['zh-CN']))) &&

@@ -10,7 +10,7 @@ type Family<Pack extends { packId: string }> = Pick<
 
 const pathOf = (packId: string) => `packs/${packId}.json`;
 
-/** The channel of a family that has one pack at a time, which holds until there is a newer one. */
+/** The channel of a family with one pack at a time, which is valid until there is a newer one. */
 export function keyedChannel<Pack extends { packId: string }>(family: Family<Pack>): ContentChannel<Pack> {
   const { contentFamily, packPrefix, itemCount, ...channel } = family;
   const { name, folder } = channel;

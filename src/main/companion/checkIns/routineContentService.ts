@@ -42,7 +42,7 @@ export class RoutineContentService {
     return { packId: this.#pack.packId, manifestGeneratedAt: this.#manifestGeneratedAt, source: this.#source };
   }
 
-  /** One of the moment's check-ins, or none when nothing fits. Throws when it cannot be remembered. */
+  /** Returns a check-in for the moment, or undefined when nothing fits. Throws when the choice cannot be saved. */
   select(moment: ProactiveMoment, language: Language, scheduledAt: number): RoutineSelection | undefined {
     const pack = this.#pack;
     const item = this.#state.update((state) => {
@@ -73,7 +73,10 @@ function reconcileRoutineState(pack: RoutinePack, state: RoutineContentState): v
   state.packId = pack.packId;
 }
 
-/** Who has the pet on at few times of the day has soon heard all that fits, and nothing new would ever push it out. */
+/**
+ * When the recent check-ins include all of one moment, the older half is forgotten. Otherwise a user who has the pet on
+ * only at that moment would never hear one again.
+ */
 function forgetWhatFillsAMoment({ items }: RoutinePack, state: RoutineContentState): void {
   const { recentIds } = state;
   const isUsedUp = (moment: ProactiveMoment) =>
@@ -81,7 +84,7 @@ function forgetWhatFillsAMoment({ items }: RoutinePack, state: RoutineContentSta
   if (proactiveMoments.some(isUsedUp)) state.recentIds = recentIds.slice(Math.ceil(recentIds.length / 2));
 }
 
-/** Never two of a type in a row, and none that was heard lately. */
+/** Never two of a type in a row, and none of the recent ones. */
 function pickRoutineReminder(
   { items, packId }: RoutinePack,
   moment: ProactiveMoment,

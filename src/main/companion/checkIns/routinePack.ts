@@ -88,7 +88,7 @@ function validateRoutineFallbackPack(json: unknown): z.infer<typeof builtInPack>
   return pack;
 }
 
-/** Answers the pack in the shape that every other one has. */
+/** Returns the built-in pack in the shape of a fetched one. */
 export function loadRoutineFallbackPack(packPath: string, provenancePath: string) {
   const { pack, sha256 } = loadBuiltInPack(packPath, provenancePath, {
     name: '日常提醒内置包',

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { routineReminderTypes } from '../../../shared/proactive.ts';
 import type { StateStore } from '../../base/stateFile.ts';
-import { type ContentSurroundings, createSeed, openContentState } from '../base/contentState.ts';
+import { type ContentStateGiven, createSeed, openContentState } from '../base/contentState.ts';
 import { count, installationSeed, instant, isDistinct, storedPackId } from '../base/fields.ts';
 import { routineId } from './routinePack.ts';
 
@@ -21,8 +21,8 @@ const routineState = z.strictObject({
 export type RoutineContentState = z.infer<typeof routineState>;
 export type RoutineContentStateStore = StateStore<RoutineContentState>;
 
-export const openRoutineState = (surroundings: ContentSurroundings, seed = createSeed()): RoutineContentStateStore =>
-  openContentState(surroundings, {
+export const openRoutineState = (given: ContentStateGiven, seed = createSeed()): RoutineContentStateStore =>
+  openContentState(given, {
     path: 'routine-reminders/state.json',
     schema: routineState,
     begin: (stamp) => ({

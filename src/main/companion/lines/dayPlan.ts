@@ -11,7 +11,7 @@ import {
 } from './lineState.ts';
 import { preferenceWeight, weightedDeterministicDraw } from './weightedDraw.ts';
 
-/** Makes sure that the day has its plan, if it may have one. Answers whether anything changed. */
+/** Makes sure that the date has its plan, unless it is over. Returns false when nothing changed. */
 export function planDay(state: ProactiveContentState, packId: string, date: string, now: string): boolean {
   const hasRecovered = recoverCooledCategories(state, date);
   if (isOver(state, date)) return hasRecovered;
@@ -21,16 +21,16 @@ export function planDay(state: ProactiveContentState, packId: string, date: stri
   return true;
 }
 
-/** The user has travelled west, or a wrong clock was put right: a date has one plan, and no plan comes before the last. */
+/** Whether the date already had its plan. It can come back when the user travels west or the clock is set back. */
 function isOver(state: ProactiveContentState, date: string): boolean {
   const { lastAccountedLocalDate: last, dailySelection, categorySelectionHistory } = state;
   if (last === null || dailySelection?.localDate === date) return false;
-  // A date further ahead than any journey can explain was never true, and would end the lines until it comes.
+  // A date further ahead than any journey can explain came from a wrong clock, and would stop the lines until it comes.
   return shiftLocalDate(date, 1) === last || categorySelectionHistory.some(({ localDate }) => localDate === date);
 }
 
 function startDay(state: ProactiveContentState, packId: string, date: string): void {
-  // A pack has fewer lines than are remembered: a day on which nothing was left to say frees the oldest ones.
+  // More lines are remembered than a pack has. After a day without a line the older half is forgotten.
   if (state.dailySelection?.shownCount === 0) {
     state.recentShownIds = state.recentShownIds.slice(Math.ceil(state.recentShownIds.length / 2));
   }
@@ -58,7 +58,7 @@ const emptyPlan = (packId: string, localDate: string, categories: DailySelection
   lastShownAt: null,
 });
 
-/** What the pet talks about on that day: rather what the user likes, and not the same things every day. */
+/** Draws the categories of the day. Liked ones are more likely, recent ones less. */
 function selectDailyCategories(state: ProactiveContentState, packId: string, date: string) {
   const weights = proactiveCategories.flatMap((category) => {
     const preference = preferenceFor(state, category);
@@ -73,7 +73,7 @@ function selectDailyCategories(state: ProactiveContentState, packId: string, dat
 function recoverCooledCategories(state: ProactiveContentState, date: string): boolean {
   const recovered = Object.values(state.categoryPreferences).filter(
     ({ cooledUntilLocalDate: until }) =>
-      // Further ahead than a rest lasts (and a journey takes): the clock was wrong when it began.
+      // Further ahead than a cool-down lasts (and a journey takes): it began while the clock was wrong.
       until !== null && (until <= date || until > shiftLocalDate(date, coolDownDays + 1)),
   );
   for (const preference of recovered) {

@@ -45,7 +45,7 @@ const deliveryPack = z.strictObject({ ...deliveryFacts, quotes: z.array(delivery
 
 export type ProactiveDeliveryPack = z.infer<typeof deliveryPack>;
 
-/** A fetched pack as it is held, in the shape of the built-in one. */
+/** A fetched pack in memory, in the shape of the built-in one. */
 export type RollingQuotePack = Omit<ProactiveDeliveryPack, 'quotes'> & {
   packType: 'rolling';
   itemCount: number;
@@ -55,7 +55,7 @@ export type RollingQuotePack = Omit<ProactiveDeliveryPack, 'quotes'> & {
 export const computeDeliveryPackId = ({ packId: _, ...content }: ProactiveDeliveryPack) =>
   `${content.productionDate}-${nameOf(content, 12)}`;
 
-/** As a reader hears it: without punctuation, spaces, widths and capitals. */
+/** For comparing texts: ignores punctuation, spaces, letter widths and capitals. */
 export const normalizeQuoteText = (text: string) =>
   text
     .normalize('NFKC')
@@ -105,7 +105,7 @@ function validateOccasionWindows(
   }
 }
 
-/** Whatever the day, the moment and the user's taste, there has to be something to say. */
+/** Each category and moment needs enough lines, so that there is always something to say. */
 function validateCoverage(quotes: readonly DeliveryQuote[]): void {
   const regular = quotes.filter(({ occasion }) => !occasion);
   const count = (fits: (quote: DeliveryQuote) => boolean) => regular.filter(fits).length;

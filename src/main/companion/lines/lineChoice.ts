@@ -11,7 +11,7 @@ import { combineWeights, preferenceWeight, weightedDeterministicDraw } from './w
 
 const pauseMs = 2 * 60 * 60_000;
 
-/** A line that the pet may say. */
+/** Any line but a nudge, which the pet does not say. */
 export type SayableLine = CompanionLine & { kind: ProactiveSourceKind };
 
 export interface ChoiceOfLine {
@@ -19,12 +19,12 @@ export interface ChoiceOfLine {
   state: ProactiveContentState;
   plan: DailySelection;
   moment: ProactiveMoment;
-  /** Where the user's holidays are known from. */
+  /** Countries whose holidays count, see `marketsForLocale`. */
   markets: readonly string[];
   now: number;
 }
 
-/** Few lines, with room between them, and none for who keeps closing them. */
+/** A few lines a day, with pauses between them, and no more after two were closed without feedback. */
 export function canShowMoreToday(plan: DailySelection, maxPerDay: number, now: number): boolean {
   const { shownCount, neutralClosureCount, lastShownAt } = plan;
   const hasRested = lastShownAt === null || now - Date.parse(lastShownAt) >= pauseMs;

@@ -6,7 +6,7 @@ export const coolDownDays = 30;
 
 const counters = { like: 'likes', dislike: 'dislikes' } as const;
 
-/** Keeps what the user thinks of a line, or takes it back. Answers whether that is new. */
+/** Stores the user's feedback on a line; null removes it. Returns false when it was the same before. */
 export function applyItemFeedback(
   state: ProactiveContentState,
   { contentId, primaryCategory, kind }: Pick<ProactiveSourceContext, 'contentId' | 'primaryCategory' | 'kind'>,
@@ -18,7 +18,7 @@ export function applyItemFeedback(
   const category = preferenceFor(state, primaryCategory);
   state.categoryPreferences[primaryCategory] = category;
   for (const votes of [category, state.kindPreferences[kind]]) {
-    // A rest may have halved the votes since.
+    // The end of a cool-down may have halved the votes since.
     if (previous) votes[counters[previous]] = Math.max(0, votes[counters[previous]] - 1);
     if (value) votes[counters[value]] += 1;
   }

@@ -16,7 +16,7 @@ export const lineFields = {
 
 export const occasionPhase = z.enum(['lead_in', 'day_of', 'afterglow']);
 
-/** A day of the year on which a line fits, and when that is in which country. */
+/** A holiday that a line belongs to, with its dates in each country. */
 export const occasion = z.strictObject({
   holidayId: z.string().regex(/^[a-z][a-z\d_]{2,63}$/),
   phases: z.array(occasionPhase).min(1).max(3),
@@ -37,7 +37,7 @@ const builtInLine = z.strictObject({ ...lineFields, text: bilingual({ 'zh-CN': [
 
 export type CompanionLine = z.infer<typeof builtInLine> & { occasion?: z.infer<typeof occasion> | undefined };
 
-/** A pack as lines are drawn from it, wherever it came from. */
+/** What built-in and fetched packs have in common. */
 export interface LinePack {
   packId: string;
   generatedAt: string;

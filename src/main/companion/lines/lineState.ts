@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type ProactiveCategory, proactiveCategories, proactiveFeedbackValues } from '../../../shared/proactive.ts';
 import type { StateStore } from '../../base/stateFile.ts';
-import { type ContentSurroundings, openContentState } from '../base/contentState.ts';
+import { type ContentStateGiven, openContentState } from '../base/contentState.ts';
 import { count, instant, localDate, storedPackId } from '../base/fields.ts';
 import { lineId } from './linePack.ts';
 
@@ -14,9 +14,9 @@ export const mostLinesPerDay = 3;
 const categoryPreference = z.strictObject({
   likes: count,
   dislikes: count,
-  /** Disliked so often that it rests until then. */
+  /** After many dislikes the category is not offered until this date. */
   cooledUntilLocalDate: localDate.nullable(),
-  /** Back from a rest, it comes half as often until it is next chosen for a day. */
+  /** After a cool-down the category has half its weight, until it is next chosen for a day. */
   recoveryPenaltyPending: z.boolean(),
   blocked: z.boolean(),
   lastFeedbackAt: instant.nullable(),
@@ -37,7 +37,7 @@ const dailySelection = z.strictObject({
   shownCategories: z.array(z.enum(proactiveCategories)).max(mostLinesPerDay),
   shownCount: countToday,
   conversationSeedShownCount: count.max(1),
-  /** Lines that were closed without a word about them. */
+  /** Lines that were closed without feedback. */
   neutralClosureCount: countToday,
   lastShownAt: instant.nullable(),
 });
@@ -65,8 +65,8 @@ const proactiveContentState = z.strictObject({
 export type ProactiveContentState = z.infer<typeof proactiveContentState>;
 export type ProactiveContentStateStore = StateStore<ProactiveContentState>;
 
-export const openProactiveContentState = (surroundings: ContentSurroundings): ProactiveContentStateStore =>
-  openContentState(surroundings, {
+export const openProactiveContentState = (given: ContentStateGiven): ProactiveContentStateStore =>
+  openContentState(given, {
     path: 'state.json',
     schema: proactiveContentState,
     begin: (stamp) => ({

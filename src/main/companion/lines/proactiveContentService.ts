@@ -46,7 +46,10 @@ export class ProactiveContentService {
     return { packId: this.#pack.packId, manifestGeneratedAt: this.#manifestGeneratedAt };
   }
 
-  /** A line for this moment, or none when the day has had enough. Throws when it cannot be remembered. */
+  /**
+   * Returns a line for the moment, or undefined when none fits or the day has had enough. Throws when the choice cannot
+   * be saved.
+   */
   select(moment: ProactiveMoment, language: Language, maxPerDay: number): ProactiveSourceContext | undefined {
     const { date, now } = this.#today();
     const pack = this.#pack;
@@ -71,12 +74,12 @@ export class ProactiveContentService {
     };
   }
 
-  /** Null takes back what was said of the line. Answers whether that is new. */
+  /** Null removes the feedback. Returns false when it was the same before. */
   setFeedback(context: ProactiveSourceContext, value: ProactiveFeedback | null): boolean {
     return this.#state.update((state) => applyItemFeedback(state, context, value, this.#today()));
   }
 
-  /** A line of that day was closed without a word about it. */
+  /** Called when a line of that day was closed without feedback. */
   recordNeutralClosure(localDate: string): void {
     this.#state.update(({ dailySelection: plan }) => {
       if (plan?.localDate !== localDate) return false;
@@ -104,7 +107,7 @@ export class ProactiveContentService {
   }
 }
 
-/** In which countries' holidays the pet joins in. */
+/** Countries whose holidays the pet celebrates. */
 export function marketsForLocale(locale: string): string[] {
   try {
     return new Intl.Locale(locale).maximize().region === 'CN' ? ['GLOBAL', 'CN'] : ['GLOBAL'];

@@ -8,8 +8,8 @@ interface Votes {
 }
 
 /**
- * How often something comes, compared with what nobody has spoken of: at least half as often, at most `most` times as
- * often. `rest` counts reasons to let it rest, each of which makes it rarer.
+ * Weight by votes: between half of what something without votes has and `most` times as much. Each recent choice, and
+ * the penalty after a cool-down, makes it smaller.
  */
 export function preferenceWeight({ likes, dislikes }: Votes, most: 1.5 | 2, rest = { recent: 0, penalty: false }) {
   const ratio = clamp([likes + 2, dislikes + 2], most);
@@ -17,7 +17,7 @@ export function preferenceWeight({ likes, dislikes }: Votes, most: 1.5 | 2, rest
   return Math.max(1, Math.floor((ratio[0] * weightScale) / divisor));
 }
 
-/** In whole numbers, so that every machine comes to the same weight. */
+/** Limits the ratio of the votes, in whole numbers, so that every machine gets the same weight. */
 function clamp([likes, dislikes]: [number, number], most: 1.5 | 2): [number, number] {
   if (likes * 2 < dislikes) return [1, 2];
   return likes > dislikes * most ? [most * 2, 2] : [likes, dislikes];

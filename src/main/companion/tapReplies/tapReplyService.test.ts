@@ -26,8 +26,8 @@ beforeEach(() => {
 
 function start(seed = '0'.repeat(32)) {
   const log = { logInfo() {}, logError() {} };
-  const surroundings = { userDataDirectory: folder, clock: new ManualClock(), log, disk: hastyDisk };
-  const state = openTapReplyState(surroundings, seed);
+  const given = { userDataDirectory: folder, clock: new ManualClock(), log, disk: hastyDisk };
+  const state = openTapReplyState(given, seed);
   return { state, service: new TapReplyService({ pack, state }) };
 }
 const tap = (service: TapReplyService, times: number) => Array.from({ length: times }, () => service.next('en').id);

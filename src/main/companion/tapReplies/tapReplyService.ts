@@ -30,7 +30,7 @@ export class TapReplyService {
     return { packId, generatedAt };
   }
 
-  /** Throws when it cannot be remembered. */
+  /** Throws when the choice cannot be saved. */
   next(language: Language): TapReply {
     const { id, text } = this.#state.update((state) => pickNextTapReply(this.#pack, state));
     return { id, text: textIn(text, language) };

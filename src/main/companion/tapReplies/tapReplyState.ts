@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { StateStore } from '../../base/stateFile.ts';
-import { type ContentSurroundings, createSeed, openContentState } from '../base/contentState.ts';
+import { type ContentStateGiven, createSeed, openContentState } from '../base/contentState.ts';
 import { count, installationSeed, instant, isDistinct, storedPackId } from '../base/fields.ts';
 import { tapReplyId } from './tapReplyPack.ts';
 
@@ -27,8 +27,8 @@ const tapReplyState = z.strictObject({
 export type TapReplyState = z.infer<typeof tapReplyState>;
 export type TapReplyStateStore = StateStore<TapReplyState>;
 
-export const openTapReplyState = (surroundings: ContentSurroundings, seed = createSeed()): TapReplyStateStore =>
-  openContentState(surroundings, {
+export const openTapReplyState = (given: ContentStateGiven, seed = createSeed()): TapReplyStateStore =>
+  openContentState(given, {
     path: 'tap-replies/state.json',
     schema: tapReplyState,
     begin: (stamp) => ({

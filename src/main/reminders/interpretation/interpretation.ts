@@ -1,4 +1,4 @@
-/** What the user typed, read as a wish to be reminded. Pure: clock, zone and ids are handed in. */
+/** Interprets what the user typed as a reminder. Pure: clock, zone and ids are handed in. */
 
 import {
   type ReminderEditableFields,
@@ -63,7 +63,7 @@ export function interpretReminderText(
   return buildOnceReminder(context, locale, date, time, words);
 }
 
-/** Reads what the user has edited; the answer keeps its place in the proposal's life. */
+/** Interprets edited fields. The result keeps the proposal's id, creation and expiry. */
 export function reinterpretReminderFields(
   fields: ReminderEditableFields & { locale: Language },
   given: ReadingMoment & { proposalId: string; revision: number; createdAt: string; expiresAt: string },

@@ -1,18 +1,18 @@
 /**
- * The sentences that ask for a reminder. Every message passes them, some with 32,000 characters, so no pattern has two
- * neighbours that take the same letters.
+ * The sentences that ask for a reminder. Every chat message is matched against them, some with 32,000 characters. So no
+ * pattern has two adjacent parts that take the same characters, which would make it slow.
  */
 
 import type { ReminderIssue, ReminderRecurrence } from '../../../shared/reminders.ts';
 import type { Language } from '../../../shared/values.ts';
 
-/** What a sentence says of a reminder, before any calendar was asked. */
+/** A reminder as the sentence says it, before dates are resolved. */
 export interface ReminderWish {
   locale: Language;
-  /** What to be reminded of, with whatever stands around it. */
+  /** What to be reminded of, not trimmed yet. */
   words: string;
   recurrence: ReminderRecurrence;
-  /** So long from now; date and time are not said then. */
+  /** Time from now. `date` and `time` are null then. */
   afterMs?: number;
   /** YYYY-MM-DD, or days from today. */
   date: string | number | null;

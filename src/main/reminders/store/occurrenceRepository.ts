@@ -1,4 +1,4 @@
-import { Database, type DatabaseOptions } from '../../base/database.ts';
+import { Database, type DatabaseGiven } from '../../base/database.ts';
 import {
   occurrenceIdFor,
   type ReconcilePlan,
@@ -9,19 +9,19 @@ import {
 import { occurrenceColumns, type Row, readOccurrence, readScheduling, selectScheduling } from './reminderRows.ts';
 import { migrateReminderSchema } from './reminderSchema.ts';
 
-export interface RepositoryOptions extends Pick<DatabaseOptions, 'path' | 'onLateFailure' | 'disk'> {
-  /** Takes each row that cannot be used, once. It is left out wherever it would stand. */
+export interface OccurrenceRepositoryGiven extends Pick<DatabaseGiven, 'path' | 'onLateFailure' | 'disk'> {
+  /** Called once for each damaged row. Such rows are left out of all results. */
   onDamage: (error: unknown, id: string) => void;
 }
 
 export interface ReconcileRequest {
   now: number;
-  /** So long a claim keeps others away. */
+  /** How long a claim holds before the occurrence is delivered again. */
   claimLeaseMs: number;
-  /** What is older does not come any more. */
+  /** Occurrences that are later than this count as missed. */
   maxLatenessMs: number;
   plans: readonly ReconcilePlan[];
-  /** The zone that the plans were made for, when it is to be remembered. */
+  /** The zone that the plans were made for. Stored if given. */
   timeZone?: string;
 }
 
@@ -31,8 +31,8 @@ const timeZoneKey = 'scheduler_time_zone';
 const iso = (instant: number) => new Date(instant).toISOString();
 
 /**
- * When a reminder was made and last changed. A clock that ran ahead and was set back leaves both in the future, where
- * the reminder could not come before them: then they follow the clock.
+ * Returns both times of a reminder that changes now. When the clock was set back they may lie in the future, and the
+ * reminder could not be due before them: then they are set to `now`.
  */
 export function stampChange(
   { createdAt, updatedAt }: { createdAt: string; updatedAt: string },
@@ -44,16 +44,16 @@ export function stampChange(
   return { createdAt: createdAt < now ? createdAt : now, updatedAt: now };
 }
 
-/** The times at which reminders come: planned, handed over and answered. Nothing here reads what they say. */
+/** Stores the occurrences of reminders: due, delivered and answered. Does not read the texts. */
 export class OccurrenceRepository {
-  readonly #onDamage: RepositoryOptions['onDamage'];
+  readonly #onDamage: OccurrenceRepositoryGiven['onDamage'];
   readonly #damaged = new Set<string>();
   #database: Database | undefined;
 
-  constructor({ onDamage, ...options }: RepositoryOptions) {
+  constructor({ onDamage, ...given }: OccurrenceRepositoryGiven) {
     this.#onDamage = onDamage;
     this.#database = new Database({
-      ...options,
+      ...given,
       migrate: migrateReminderSchema,
       fail: (code, cause) => new ReminderRepositoryError(code, cause),
     });
@@ -77,7 +77,7 @@ export class OccurrenceRepository {
     return row ? readOccurrence(row) : null;
   }
 
-  /** What waits for the user, the oldest first. */
+  /** Occurrences that wait for the user's answer, oldest first. */
   listPendingPresentations(): ReminderOccurrence[] {
     const rows = this.open()
       .prepare(
@@ -88,7 +88,7 @@ export class OccurrenceRepository {
     return this.readable(rows, readOccurrence);
   }
 
-  /** The ids of those that are over although nobody was told. */
+  /** Ids of reminders that ended without ever being shown. */
   listMissedReminders(): Set<string> {
     const rows = this.open()
       .prepare(
@@ -100,7 +100,10 @@ export class OccurrenceRepository {
     return new Set(rows.map(({ id }) => String(id)));
   }
 
-  /** A clock that ran ahead passes over reminders. Once it has been set back, they are not too late and will come. */
+  /**
+   * Reminders count as missed while the clock runs ahead. Once it is set back, those that are not too late become due
+   * again.
+   */
   recallMissedOccurrences(now: number, maxLatenessMs: number): void {
     const database = this.open();
     const at = iso(now);
@@ -122,7 +125,7 @@ export class OccurrenceRepository {
     });
   }
 
-  /** Carries out the plans and claims everything that has come and is not too late. */
+  /** Carries out the plans and claims all due occurrences that are not too late. */
   reconcileOccurrences(request: ReconcileRequest): ReminderOccurrence[] {
     const database = this.open();
     const { now, claimLeaseMs, maxLatenessMs, plans, timeZone } = request;
@@ -139,7 +142,7 @@ export class OccurrenceRepository {
       database
         .prepare(`UPDATE reminder_occurrences SET status = 'missed' WHERE ${isOpen} AND scheduled_for_utc < ?`)
         .run(iso(now - maxLatenessMs));
-      // A claim from the future was made before the clock was set back, and would hold for who knows how long.
+      // A claim from the future was made before the clock was set back, and could hold for years.
       return database
         .prepare(
           `UPDATE reminder_occurrences SET status = 'claimed', claimed_at = ?1 WHERE ${isOpen}
@@ -159,7 +162,7 @@ export class OccurrenceRepository {
     );
   }
 
-  /** From now on it waits for the user, also after a crash. */
+  /** Lets the occurrence wait for the user's answer, also after a crash. */
   queueOccurrencePresentation(occurrenceId: string, claimedAt: string, queuedAt: string): boolean {
     return this.#change(
       "UPDATE reminder_occurrences SET presentation_state = 'pending', queued_at = ? WHERE occurrence_id = ? AND status = 'claimed' AND claimed_at = ? AND presentation_state = 'none'",
@@ -171,7 +174,7 @@ export class OccurrenceRepository {
     return this.open().write(() => this.closePresentations('occurrence_id', occurrenceId, closedAt));
   }
 
-  /** The answer "later": what waits for the user comes again then. */
+  /** Closes the waiting occurrence and creates one that comes later. */
   createSnoozeOccurrence(source: ReminderOccurrence, scheduledFor: number, closedAt: number): ReminderOccurrence {
     const database = this.open();
     const { occurrenceId: sourceId, reminderId, reminderRevision } = source;
@@ -215,7 +218,7 @@ export class OccurrenceRepository {
     return this.#database;
   }
 
-  /** Part of a larger change. */
+  /** Runs within the caller's transaction. */
   protected closePresentations(column: 'occurrence_id' | 'reminder_id', id: string, closedAt: string): boolean {
     const { changes } = this.open()
       .prepare(
@@ -226,7 +229,7 @@ export class OccurrenceRepository {
     return changes !== 0;
   }
 
-  /** One damaged row must not hide the others. */
+  /** Leaves damaged rows out, so that they do not hide the others. */
   protected readable<Value>(rows: readonly Row[], read: (row: Row) => Value): Value[] {
     return rows.flatMap((row) => {
       try {
@@ -255,7 +258,7 @@ export class OccurrenceRepository {
         ...[id, revision, reminder.nextFireAtUtc],
       );
     if (changes === 0 || dueAtUtc === null) return;
-    // There is one already when the clock was set back, or when the user put an earlier one off until now.
+    // It exists already when the clock was set back, or when the user snoozed an earlier one until this time.
     database
       .prepare(
         `INSERT INTO reminder_occurrences (occurrence_id, reminder_id, reminder_revision, scheduled_for_utc, status)

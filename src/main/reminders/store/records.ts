@@ -19,7 +19,7 @@ export class ReminderRepositoryError extends StoreError<ReminderRepositoryErrorC
   }
 }
 
-/** A reminder without its words: all that planning needs. */
+/** A reminder without its text: all that planning needs. */
 export type SchedulingReminder = Omit<ReminderRecord, 'text' | 'textUnreadable' | 'status' | 'nextFireAtUtc'> & {
   nextFireAtUtc: string;
 };
@@ -33,7 +33,7 @@ export interface ReminderOccurrence {
   reminderId: string;
   reminderRevision: number;
   scheduledForUtc: string;
-  /** Claimed: it is being handed over, and tried again if that fails. */
+  /** `claimed`: it is being delivered, and is tried again if that fails. */
   status: (typeof occurrenceStatuses)[number];
   claimedAt: string | null;
   snoozedFromOccurrenceId: string | null;
@@ -48,8 +48,8 @@ export const occurrenceIdFor = (reminderId: string, revision: number, scheduledF
 /** What a pass does with one reminder, unless somebody has changed it since the plan was made. */
 export interface ReconcilePlan {
   reminder: SchedulingReminder;
-  /** The time that has come, if one has. */
+  /** The due time, or null when none has come. */
   dueAtUtc: string | null;
-  /** None when it is over. */
+  /** Null when the reminder is over. */
   nextFireAtUtc: string | null;
 }

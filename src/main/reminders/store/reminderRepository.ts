@@ -1,5 +1,5 @@
 import type { ReminderRecord, ReminderSchedule, ReminderStatus } from '../../../shared/reminders.ts';
-import { OccurrenceRepository, type RepositoryOptions, stampChange } from './occurrenceRepository.ts';
+import { OccurrenceRepository, type OccurrenceRepositoryGiven, stampChange } from './occurrenceRepository.ts';
 import { ReminderRepositoryError } from './records.ts';
 import { readReminder, schedule as scheduleSchema, selectReminders } from './reminderRows.ts';
 import type { ReminderTextCipher } from './reminderTextCipher.ts';
@@ -12,13 +12,13 @@ interface ReminderContent {
 
 const longestText = 280;
 
-/** The stored reminders. Their words are sealed, everything else stands in plain columns. */
+/** Stores reminders. Texts are encrypted, everything else stands in plain columns. */
 export class ReminderRepository extends OccurrenceRepository {
   readonly #cipher: ReminderTextCipher;
 
   /** The cipher is not owned: whoever unlocked the key destroys it. */
-  constructor({ cipher, ...options }: RepositoryOptions & { cipher: ReminderTextCipher }) {
-    super(options);
+  constructor({ cipher, ...given }: OccurrenceRepositoryGiven & { cipher: ReminderTextCipher }) {
+    super(given);
     this.#cipher = cipher;
   }
 
@@ -42,13 +42,13 @@ export class ReminderRepository extends OccurrenceRepository {
     return this.#read(id);
   }
 
-  /** None also for one that is damaged. */
+  /** Null also for a damaged one. */
   getReminder(id: string): ReminderRecord | null {
     const rows = this.open().prepare(`${selectReminders} WHERE id = ?`).all(id);
     return this.readable(rows, (row) => readReminder(row, this.#cipher))[0] ?? null;
   }
 
-  /** What is still to come first. `offset` and `limit` count stored rows, whether they can be read or not. */
+  /** Reminders that are still to come are first. `offset` and `limit` count stored rows, readable or not. */
   listReminders({ status, limit, offset }: { status?: ReminderStatus | undefined; limit: number; offset: number }): {
     items: ReminderRecord[];
     hasMore: boolean;
@@ -88,7 +88,7 @@ export class ReminderRepository extends OccurrenceRepository {
     );
   }
 
-  /** Only what is over and answered can go. */
+  /** Only reminders that are over and answered can be deleted. */
   deleteHistoricalReminder(id: string, expectedRevision: number): void {
     const database = this.open();
     database.write(() => {
@@ -105,7 +105,7 @@ export class ReminderRepository extends OccurrenceRepository {
     database.checkpoint();
   }
 
-  /** A change by the user. What was planned and shown of the reminder as it was before is over with it. */
+  /** Changes a reminder for the user. Planned and waiting occurrences of the old version end with it. */
   #revise(
     given: { id: string; expectedRevision: number; nextFireAtUtc: string | null; now: string },
     change: (
@@ -142,7 +142,7 @@ export class ReminderRepository extends OccurrenceRepository {
     return reminder;
   }
 
-  /** In the order in which both statements have them. */
+  /** Values in the column order that the insert and the update share. */
   #columnsOf(id: string, { text, schedule, nextFireAtUtc }: ReminderContent, now: string) {
     const isFit = text === text.trim() && text !== '' && [...text].length <= longestText;
     const isPlanned = schedule.kind === 'daily' || schedule.dueAtUtc === nextFireAtUtc;

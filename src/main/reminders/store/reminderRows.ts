@@ -97,7 +97,7 @@ function readRow<Schema extends z.ZodType>(schema: Schema, raw: Row): z.output<S
   return result.data;
 }
 
-/** A reminder whose words do not open can still come, be answered and be deleted. */
+/** Returns null for a text that cannot be decrypted: the reminder can still come, be answered and be deleted. */
 function unsealed(open: () => string): string | null {
   try {
     return open();

@@ -1,7 +1,7 @@
 import type { Database } from '../../base/database.ts';
 import { ReminderRepositoryError } from './records.ts';
 
-/** Every time is a text like 2027-03-14T07:30:00.000Z, so that their order is that of the moments. */
+/** Times are texts like 2027-03-14T07:30:00.000Z, so that they sort by time. */
 const firstVersion = `
 CREATE TABLE reminders (
   id TEXT PRIMARY KEY NOT NULL CHECK (length(id) BETWEEN 1 AND 64),
@@ -51,7 +51,9 @@ CREATE TABLE metadata (
 ) STRICT;
 `;
 
-/** The first version let one occurrence be put off twice. Only the latest keeps its origin; all of them still come. */
+/**
+ * In the first version an occurrence could be snoozed twice. Only the latest keeps its origin; all of them still come.
+ */
 const snoozedOnce = `
 UPDATE reminder_occurrences SET snoozed_from_occurrence_id = NULL WHERE occurrence_id IN (
   SELECT occurrence_id FROM (
@@ -74,7 +76,7 @@ CREATE INDEX reminder_occurrences_presentation_idx
   ON reminder_occurrences (presentation_state, scheduled_for_utc, occurrence_id);
 `;
 
-/** Each leads from the version of its place to the next one. */
+/** The step at index n migrates version n to version n + 1. */
 const steps = [firstVersion, snoozedOnce, presentations];
 
 const reminderSchemaObjects = [

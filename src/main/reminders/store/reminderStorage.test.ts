@@ -41,7 +41,7 @@ const secondVersion = `
   ALTER TABLE reminder_occurrences DROP COLUMN queued_at;
   ALTER TABLE reminder_occurrences DROP COLUMN presentation_closed_at;
   PRAGMA user_version = 2;`;
-/** In which one occurrence could be put off twice. */
+/** In which an occurrence could be snoozed twice. */
 const firstVersion = `${secondVersion}
   DROP INDEX reminder_occurrences_snooze_source_idx;
   INSERT INTO reminder_occurrences SELECT 'occ:' || id || ':1:' || at, id, 1, at, 'pending', NULL, NULL, occurrence_id

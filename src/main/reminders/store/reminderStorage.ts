@@ -1,10 +1,11 @@
+import { AppError } from '../../../shared/errors.ts';
 import type { ReminderStorageStatus } from '../../../shared/reminders.ts';
 import type { SafeStorage } from '../../../shell/desktop.ts';
 import type { Disk } from '../../base/disk.ts';
 import { Keyring, KeyringError, type KeyringReason } from '../../base/keyring.ts';
 import type { SecretStorage } from '../../base/secretStorage.ts';
 import { StoreFolder } from '../../base/storeFolder.ts';
-import type { RepositoryOptions } from './occurrenceRepository.ts';
+import type { OccurrenceRepositoryGiven } from './occurrenceRepository.ts';
 import { ReminderRepositoryError } from './records.ts';
 import { ReminderRepository } from './reminderRepository.ts';
 import { ReminderTextCipher } from './reminderTextCipher.ts';
@@ -19,28 +20,28 @@ class ReminderKeyringError extends KeyringError {
 
 interface ReminderStoreHandle {
   repository: ReminderRepository;
-  /** The repository does not do it when it closes. */
+  /** Closing the repository does not do it. */
   destroyKey(): void;
 }
 
-export interface ReminderStoreOptions extends Omit<RepositoryOptions, 'path'> {
+export interface ReminderStorageGiven extends Omit<OccurrenceRepositoryGiven, 'path'> {
   /** The reminders' own folder. */
   directory: string;
   secrets: SecretStorage & Pick<SafeStorage, 'isOpen'>;
   now: () => number;
-  /** Takes why the store stays shut. */
+  /** Called with the reason when the store cannot be opened at the start. */
   onLocked: (error: unknown) => void;
-  /** The store was locked at the start and is open now. */
+  /** Called when a store that was locked at the start has been opened. */
   onUnlocked: () => void;
   disk?: Disk | undefined;
 }
 
-/** The store, made on the way where there is none. Two calls for the same folder must not overlap. */
-async function openReminderStore(folder: StoreFolder, options: ReminderStoreOptions): Promise<ReminderStoreHandle> {
+/** Opens the store, or creates it. Calls for the same folder must not overlap. */
+async function openReminderStore(folder: StoreFolder, given: ReminderStorageGiven): Promise<ReminderStoreHandle> {
   const keyring = new Keyring({
-    ...options,
+    ...given,
     folder,
-    storage: options.secrets,
+    storage: given.secrets,
     maxKeys: 1,
     createCrypto: (key) => new ReminderTextCipher(key),
     fail: (reason, cause) => new ReminderKeyringError(reason, cause),
@@ -49,7 +50,7 @@ async function openReminderStore(folder: StoreFolder, options: ReminderStoreOpti
   if (unlocked.status === 'locked') throw new ReminderKeyringError(unlocked.reason);
   const key = unlocked.status === 'ready' ? unlocked.keyring : await keyring.create();
   try {
-    const repository = new ReminderRepository({ ...options, path: folder.databasePath, cipher: key.crypto });
+    const repository = new ReminderRepository({ ...given, path: folder.databasePath, cipher: key.crypto });
     return { repository, destroyKey: () => key.destroy() };
   } catch (error) {
     key.destroy();
@@ -57,9 +58,12 @@ async function openReminderStore(folder: StoreFolder, options: ReminderStoreOpti
   }
 }
 
-/** The store of the running feature. Who never made a reminder has none, and is asked for no password. */
+/**
+ * Opens the reminders' store. It is created with the first reminder, so that users without reminders are never asked
+ * for the password of the system's secret store.
+ */
 export class ReminderStorage {
-  readonly #options: ReminderStoreOptions;
+  readonly #given: ReminderStorageGiven;
   readonly #folder: StoreFolder;
   #state: ReminderStorageStatus['state'] = 'missing';
   #handle: ReminderStoreHandle | undefined;
@@ -67,19 +71,19 @@ export class ReminderStorage {
   #late: Promise<void> | undefined;
   #isOver = false;
 
-  private constructor(options: ReminderStoreOptions) {
-    this.#options = options;
-    this.#folder = new StoreFolder(options.directory, 'reminders.sqlite3', options.disk);
+  private constructor(given: ReminderStorageGiven) {
+    this.#given = given;
+    this.#folder = new StoreFolder(given.directory, 'reminders.sqlite3', given.disk);
   }
 
-  static async initialize(options: ReminderStoreOptions): Promise<ReminderStorage> {
-    const storage = new ReminderStorage(options);
+  static async initialize(given: ReminderStorageGiven): Promise<ReminderStorage> {
+    const storage = new ReminderStorage(given);
     if (storage.#folder.hasStore()) {
       try {
         await storage.#open();
       } catch (error) {
         storage.#state = 'locked';
-        options.onLocked(error);
+        given.onLocked(error);
       }
     }
     return storage;
@@ -89,9 +93,16 @@ export class ReminderStorage {
     return { state: this.#state };
   }
 
-  /** Never makes one. */
+  /** Null while no store is open. Does not create one. */
   getRepository(): ReminderRepository | null {
     return this.#handle?.repository ?? null;
+  }
+
+  /** Throws the error that the windows show when no store is open. */
+  requireRepository(): ReminderRepository {
+    const repository = this.getRepository();
+    if (repository) return repository;
+    throw new AppError(this.#state === 'locked' ? 'REMINDER_STORAGE_LOCKED' : 'REMINDER_NOT_FOUND');
   }
 
   /** Opens a store that was locked at the start, if that is possible now without asking the user. */
@@ -103,7 +114,7 @@ export class ReminderStorage {
     await this.#late;
   }
 
-  /** Makes the store with the first reminder. */
+  /** Creates the store with the first reminder. */
   async ensureRepository(): Promise<ReminderRepository> {
     await this.openLate();
     if (this.#handle) return this.#handle.repository;
@@ -126,12 +137,12 @@ export class ReminderStorage {
   }
 
   async #tryAgain(): Promise<void> {
-    const { secrets, onUnlocked } = this.#options;
+    const { secrets, onUnlocked } = this.#given;
     if (!(await secrets.isOpen()) || this.#isOver) return;
     try {
       await this.#open();
     } catch {
-      // Why it stays shut was told at the start.
+      // `onLocked` has reported the reason at the start.
       return;
     }
     onUnlocked();
@@ -147,9 +158,9 @@ export class ReminderStorage {
     }
   }
 
-  /** Nothing stays of a store that did not come about. */
+  /** Deletes the files of a store whose creation failed. */
   #takeBack(): void {
-    const { onLateFailure } = this.#options;
+    const { onLateFailure } = this.#given;
     try {
       this.#folder.deleteAll(onLateFailure);
     } catch (error) {
@@ -158,7 +169,7 @@ export class ReminderStorage {
   }
 
   async #open(): Promise<ReminderRepository> {
-    const handle = await openReminderStore(this.#folder, this.#options);
+    const handle = await openReminderStore(this.#folder, this.#given);
     this.#handle = handle;
     this.#state = 'ready';
     // The user may take long to open the secret store, and quit instead.

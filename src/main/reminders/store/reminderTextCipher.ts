@@ -14,12 +14,12 @@ export class ReminderCryptoError extends FieldCipherError {
   }
 }
 
-/** Part of every sealed text: with another one no stored reminder opens any more. */
+/** Authenticated with every text. If it changes, no stored reminder can be decrypted any more. */
 const reminderTextAad =
   (reminderId: string): Place =>
   (version) => ['vantrel-reminder', version, reminderId, 'text'];
 
-/** Seals what the user wants to be reminded of, each text bound to its reminder. */
+/** Encrypts the texts of reminders. Copied to another reminder, a text does not decrypt. */
 export class ReminderTextCipher {
   readonly #cipher: FieldCipher;
 

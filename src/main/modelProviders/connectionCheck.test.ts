@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type FakeProvider, type FakeReply, startFakeProvider } from '../../../test/fakes/provider.ts';
 import { ManualClock } from '../../shared/clock.ts';
-import { type ProviderTestInput, testProviderConnection } from './connectionTest.ts';
+import { type ProviderTestInput, testProviderConnection } from './connectionCheck.ts';
 
 const apiKey = 'geheim-42';
 const openai: ProviderTestInput = {
@@ -25,7 +25,7 @@ beforeAll(async () => {
 });
 afterAll(() => provider.close());
 
-/** The providers' hosts lead to the fake one. */
+/** Sends requests for the providers' hosts to the fake one. */
 const fetchLocally: typeof fetch = (address, init) => {
   const { pathname } = new URL(String(address));
   return fetch(provider.url + pathname, init);
