@@ -45,7 +45,10 @@ export const codexLauncherMarks = ({ executable, switches }: ScriptRunner, platf
   ...Object.keys(switches),
 ];
 
-/** What Codex runs at each event: the launcher, if it is there, with the script in Codex's own copy of the plugin. */
+/**
+ * Shell command that Codex runs at each event: the launcher, if it exists, with the script in Codex's copy of the
+ * plugin.
+ */
 export function codexHookCommand(launcher: string, platform: NodeJS.Platform): string {
   if (platform === 'win32') {
     const program = quoteForPowerShell(launcher);

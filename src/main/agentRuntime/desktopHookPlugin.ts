@@ -38,7 +38,7 @@ export abstract class DesktopHookPluginAdapter implements AgentRuntimeAdapter {
     this.#refusal = refusal;
   }
 
-  /** What of ours is in the application. Never fails. */
+  /** Looks up our plugin in the application. Never rejects. */
   abstract probePlugin(): Promise<PluginProbe>;
   abstract uninstall(): Promise<void>;
   /** Installs the plugin in the application and checks the result. */

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import type { AgentRuntimeEventIntegration } from '../../shared/agentRuntime.ts';
 import type { AgentRuntimeId } from '../../shared/values.ts';
 
-/** Names what an integration can do. A build that can do something else gets another name here. */
+/** Digest that identifies what an integration can do. Change the name whenever that changes. */
 const capabilities = (name: string) => createHash('sha256').update(`vantrel-pal/${name}`).digest('hex');
 
-/** What this version of the pet installs into each agent, and what the agent reports when it runs it. */
+/** Integration that this version of the pet installs in each agent. Events of the agent report the one that it runs. */
 export const integrations: Readonly<Record<AgentRuntimeId, AgentRuntimeEventIntegration>> = {
   codex: { pluginVersion: '0.4.0', protocolVersion: 3, capabilityDigest: capabilities('codex/lifecycle/1') },
   dsh: { pluginVersion: '0.11.0', protocolVersion: 5, capabilityDigest: capabilities('dsh/lifecycle-and-pet/2') },

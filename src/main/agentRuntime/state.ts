@@ -45,7 +45,7 @@ function setLast<Value>(map: Map<string, Value>, key: string, value: Value, limi
   }
 }
 
-/** What is known of the agents: what the user switched on, who reported, and what each session does. */
+/** State of the agents: which are enabled, which instances have reported, and what each session does. */
 export class AgentRuntimeStateStore {
   readonly #file: StateFile<AgentRuntimeState>;
   readonly #clock: Pick<Clock, 'now'>;

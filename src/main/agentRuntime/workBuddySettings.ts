@@ -66,7 +66,7 @@ export function removeWorkBuddyHooks(settings: Settings): Settings {
   return kept.length > 0 ? { ...settings, hooks: Object.fromEntries(kept) } : rest;
 }
 
-/** Ours come after those of others. */
+/** Puts our hooks after those of others. */
 export function mergeWorkBuddyHooks(settings: Settings, ours: Hooks): Settings {
   const others = removeWorkBuddyHooks(settings);
   const hooks = { ...hooksOf(others) };

@@ -31,7 +31,7 @@ export interface ApplicationRuntimeManagerGiven {
   additionalOutboxDirectories?: readonly string[];
   clock: Clock;
   log: Log;
-  /** From then on other programs may be started, and their news read. */
+  /** Resolves when the pet is on the screen and the plugins run. Tools are started and events read only after that. */
   mayBegin?: () => Promise<void>;
 }
 
@@ -231,7 +231,7 @@ export class ApplicationRuntimeManager {
     return this.#links[event.source.application].state.apply(event);
   }
 
-  /** Events that come together are told one after the other. */
+  /** Each event is published with its own signal, also when several come together. */
   #setSignal({ eventId, source, session, type, outcome }: ApplicationRuntimeEvent): void {
     if (type.startsWith('runtime.')) return;
     this.#activitySignal = {

@@ -1,6 +1,6 @@
 import type { ApplicationRuntimeAdapter } from './adapter.ts';
 
-/** The plugins of applications into which nothing of ours is installed: a new user begins without them. */
+/** Ids of the plugins whose application has no integration of ours. They are off until the user wants them. */
 export async function findUninstalledApplicationPlugins(
   adapters: readonly Pick<ApplicationRuntimeAdapter, 'runtimeId' | 'invoke'>[],
   hasPriorLaunch: boolean,

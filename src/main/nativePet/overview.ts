@@ -4,7 +4,7 @@ import type { PetPackage } from './petPackage.ts';
 import type { NativePetSelections } from './selections.ts';
 import { defaultNativePetId, type NativePetState } from './state.ts';
 
-/** What is shown when no package can be read. */
+/** Shown when no package can be read. */
 const defaultNativePetPackage = {
   version: '1.0.0',
   web: { fileName: 'brindelkit-web-1536x1872.png', sizeBytes: 0 },

@@ -37,10 +37,7 @@ type NativePetResourceRootResolution = Readonly<
   | { source: 'missing'; rootDirectory: null }
 >;
 
-/**
- * Finds the folder of the pet packages. Throws if those of an installed plugin are invalid, instead of using the
- * bundled.
- */
+/** Finds the pet packages. Throws if an installed plugin has invalid ones, instead of using those of this build. */
 export async function resolveNativePetResourceRoot(given: {
   bundledRootDirectory: string;
   allowBundledFallback: boolean;

@@ -16,7 +16,7 @@ interface SelectionKey {
 const appPetSelectionKey: SelectionKey = { section: 'desktop', key: 'selected-avatar-id' };
 const cliPetSelectionKey: SelectionKey = { section: 'tui', key: 'pet' };
 
-/** Throws for a file that Codex could not read either. */
+/** Throws for invalid TOML, which Codex could not read either. */
 export function selectionsIn(text: string): NativePetSelections {
   const content = parseToml(text);
   const selected = ({ section, key }: SelectionKey) => {

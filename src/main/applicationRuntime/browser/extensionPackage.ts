@@ -24,7 +24,7 @@ const fileLimit = 262_144;
 const sameMembers = (some: readonly string[], others: readonly string[]) =>
   JSON.stringify([...some].sort()) === JSON.stringify([...others].sort());
 
-/** In any order. */
+/** Accepts exactly these members, in any order. */
 export const exactly = (members: readonly string[]) =>
   z.array(z.string()).refine((given) => sameMembers(given, members));
 export const browserPermissions = exactly(['alarms', 'downloads', 'nativeMessaging', 'scripting', 'storage']);

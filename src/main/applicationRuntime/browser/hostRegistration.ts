@@ -30,7 +30,7 @@ export function nativeHostManifest(path: string): string {
   return `${JSON.stringify(manifest, null, 2)}\n`;
 }
 
-/** Whether it serves our extension and no other. */
+/** Whether the manifest serves our extension and no other. */
 export const isOurManifest = ({ name, allowed_origins }: NativeMessagingHostManifest): boolean =>
   name === nativeMessagingHostName &&
   allowed_origins.length === 1 &&

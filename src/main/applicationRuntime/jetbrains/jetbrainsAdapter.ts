@@ -105,7 +105,7 @@ export class JetbrainsAdapter extends PackageAdapter<JetbrainsAdapterGiven> {
     return this.#files.readBoundedFile(archive, largestArchive, smallestArchive);
   }
 
-  /** The new archive takes the place of the old one in a single step. */
+  /** Replaces the old archive in a single step. */
   async #installPlugin(plugin: string): Promise<void> {
     const archive = this.#read(this.resource);
     if ((await readPluginVersion(archive)) !== expectedVersion) {
