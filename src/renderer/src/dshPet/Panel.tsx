@@ -7,18 +7,18 @@ import { activityLevels } from './preferences.ts';
 import type { SmallPet } from './smallPet.ts';
 import type { PetTexts } from './texts.ts';
 
-interface Given {
+interface PanelProps {
   pet: SmallPet;
   place: Place;
   texts: PetTexts;
   room: PlaceState['panel'];
 }
 
-/** What the user can do with the pets, and how they like them. */
-export function Panel({ pet, place, texts, room }: Given) {
+/** Buttons that play an action on the pets, and the user's preferences. */
+export function Panel({ pet, place, texts, room }: PanelProps) {
   const panel = useRef<HTMLElement>(null);
   const { position } = place.state;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: at another place or in other words it needs other room
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the position and the language change the panel's room
   useLayoutEffect(() => {
     const { offsetWidth = 0, scrollHeight = 0 } = panel.current ?? {};
     place.makeRoom({ width: offsetWidth, height: scrollHeight });
@@ -93,25 +93,25 @@ function describeOthers(counts: PhaseCounts, { background }: PetTexts): string {
 }
 
 const Row = ({ label, children }: { label: string; children: ReactNode }) => (
-  // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be a row everywhere
+  // biome-ignore lint/a11y/useSemanticElements: not every browser lays out a fieldset as a flex row
   <div className="vantrelPalRow" role="group" aria-label={label}>
     <span>{label}</span>
     <span className="vantrelPalChoices">{children}</span>
   </div>
 );
 
-interface ButtonGiven {
+interface ButtonProps {
   choose: () => void;
   children: ReactNode;
 }
 
-const Choice = ({ isPressed, choose, label, children }: ButtonGiven & { isPressed: boolean; label?: string }) => (
+const Choice = ({ isPressed, choose, label, children }: ButtonProps & { isPressed: boolean; label?: string }) => (
   <button type="button" className="vantrelPalChoice" aria-pressed={isPressed} aria-label={label} onClick={choose}>
     {children}
   </button>
 );
 
-const Quiet = ({ choose, children }: ButtonGiven) => (
+const Quiet = ({ choose, children }: ButtonProps) => (
   <button type="button" className="vantrelPalQuiet" onClick={choose}>
     {children}
   </button>

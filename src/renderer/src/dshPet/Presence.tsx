@@ -11,8 +11,8 @@ import type { Place } from './place.ts';
 import type { SmallPet } from './smallPet.ts';
 import { type PetTexts, petTexts } from './texts.ts';
 
-interface Given {
-  /** Reads the page's list of sessions, and draws us anew when what was read has changed. */
+interface PresenceProps {
+  /** A hook of the host page: selects from its list of sessions, and renders again when the selection changes. */
   useSessions?: (select: (list: unknown) => string) => string;
 }
 
@@ -20,20 +20,20 @@ const none = describeSessions(undefined);
 const useNoSessions = () => none;
 
 /** The small pet with its dock, in a corner of the page. */
-export function Presence({ useSessions = useNoSessions }: Given) {
+export function Presence({ useSessions = useNoSessions }: PresenceProps) {
   const shell = useRef<HTMLDivElement>(null);
   const pet = useLive(ownSmallPet);
   const place = useLive(() => ownPlace(shell));
   const language = useSyncExternalStore(onLanguageChange, pageLanguage);
   const sessions = useSessions(describeSessions);
   useEffect(() => pet.showSessions(JSON.parse(sessions)), [pet, sessions]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: in another language it has another size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the language changes its size
   useLayoutEffect(() => place.settle(), [place, language]);
 
   const { position, isDragging, panel } = place.state;
   const { hidden, isOpen } = pet.state;
   const texts = petTexts[language];
-  // It speaks and stands towards the middle of the page.
+  // The half of the page that it is in. Its phrase opens towards the other one.
   const side = position && position.x < innerWidth / 2 - 139 ? 'left' : 'right';
   return (
     <div
@@ -52,13 +52,13 @@ export function Presence({ useSessions = useNoSessions }: Given) {
   );
 }
 
-interface PartGiven {
+interface PartProps {
   pet: SmallPet;
   place: Place;
   texts: PetTexts;
 }
 
-/** Presses of the mouse or a finger, which may become a drag. Keys click without a press. */
+/** Handlers for mouse and touch: a press that does not move is a tap. */
 function pressing(place: Place, tap: (target: Element) => void) {
   const at = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
   return {
@@ -74,11 +74,12 @@ function pressing(place: Place, tap: (target: Element) => void) {
   };
 }
 
+/** Clicks by keyboard, whose `detail` is 0. `pressing` handles those of a pointer. */
 const byKey = (run: () => void) => (event: { detail: number }) => {
   if (event.detail === 0) run();
 };
 
-function PetButton({ pet, place, texts }: PartGiven) {
+function PetButton({ pet, place, texts }: PartProps) {
   const { answer, status } = pet.state;
   const label = texts.touch.replace('{name}', petNameOf(status));
   return (
@@ -100,7 +101,7 @@ function PetButton({ pet, place, texts }: PartGiven) {
   );
 }
 
-/** The only part that is drawn with every picture of the film. */
+/** A component of its own, so that the next frame of the film renders nothing else. */
 function Sprite({ pet }: { pet: SmallPet }) {
   const film = useLive(() => new Film(systemClock));
   const isStill = useReducedMotion();
@@ -115,7 +116,7 @@ function Sprite({ pet }: { pet: SmallPet }) {
   );
 }
 
-function Dock({ pet, place, texts }: PartGiven) {
+function Dock({ pet, place, texts }: PartProps) {
   const { status, background, isOpen } = pet.state;
   const isConnected = status.vantrelConnected === true;
   const state = describeStatus(status, texts, background);

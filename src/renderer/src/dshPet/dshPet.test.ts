@@ -28,7 +28,7 @@ const phaseSnapshot = (phase: string, transition: object | null = null) => ({
   transition,
 });
 
-/** A page whose observer says what the test wants. */
+/** A pet in a page, with an observer that answers what the test puts into `observer`. */
 function openPage(stored: Record<string, string> = {}, first: object = {}) {
   const clock = new ManualClock(Date.UTC(2027, 0, 1));
   const observer: Record<string, unknown> = {
@@ -252,14 +252,14 @@ test('it is dragged, but not by a trembling hand, and stays on the page', () => 
   page.width = 400;
   resize();
   expect(stored[key]).toBe('{"x":192,"y":338}');
-  // In another tab, whose page is larger, it stays where the user has put it.
+  // A position from another tab, whose page is larger, fits in here without being stored.
   stored[key] = '{"x":900,"y":100}';
   hear(key);
   resize();
   expect([place.state.position, stored[key]]).toEqual([{ x: 192, y: 100 }, '{"x":900,"y":100}']);
   place.reset();
   expect([place.state.position, stored]).toEqual([null, {}]);
-  // The pet is shown above its dock while the panel is open.
+  // The user shows the pet while the panel is open, so the overlay grows upwards.
   place.makeRoom({ width: 310, height: 430 });
   corner.y -= 112;
   resize();

@@ -7,7 +7,7 @@ import type { ActivityLevel } from './preferences.ts';
 interface Strip {
   row: number;
   frames: number;
-  /** Played once, then comes this. */
+  /** The strip plays once, and this one follows. */
   next?: string;
 }
 
@@ -32,15 +32,15 @@ const frameTimes: Readonly<Record<ActivityLevel, number>> = { quiet: 260, standa
 
 export interface Scene {
   activity: string;
-  /** What brought the activity about. */
+  /** The change that led to the activity. */
   transition: Transition | undefined;
-  /** The observer tells of changes: what happens once is played only when it is news. */
+  /** The observer reports changes, so a strip that plays once does so only after a fresh one. */
   isStrict: boolean;
   level: ActivityLevel;
   isStill: boolean;
 }
 
-/** Which picture of its sheet the small pet shows. */
+/** Picks the frame of the sprite sheet that the small pet shows. */
 export class Film extends Live<{ row: number; frame: number }> {
   readonly #clock: Clock;
   #scene: Scene | undefined;

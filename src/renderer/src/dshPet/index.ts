@@ -1,6 +1,6 @@
 /**
  * The half of our plugin that DeepSeek Harness loads into its page: a small pet in a corner. It is bundled into one file
- * that hands this module to the loader of the page, and is drawn with the page's own React.
+ * that hands this module to the loader of the page, and renders with the page's own React.
  */
 
 import { dshPluginName } from '../../../shared/dshBridge.ts';

@@ -1,2 +1,2 @@
-/** What JSX becomes in a page that has only React itself. */
+/** JSX compiles to calls of these: the page offers React, but no JSX runtime. */
 export { createElement, Fragment } from 'react';

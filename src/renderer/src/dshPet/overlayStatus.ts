@@ -14,12 +14,12 @@ import {
 import { asRecord } from '../../../shared/json.ts';
 import type { PetTexts } from './texts.ts';
 
-/** What the observer last said. An older one says less. */
+/** The observer's last answer. Older observers leave fields out. */
 export type OverlayStatus = Partial<DshBridgeSnapshot>;
 
 export const initialStatus: OverlayStatus = { vantrelConnected: false, activity: 'idle', uiCapability: null };
 
-/** How long a change is news. */
+/** How long a change counts as news. */
 export const freshForMs = 10_000;
 
 export interface Transition {
@@ -37,7 +37,7 @@ export const petNameOf = ({ petName }: OverlayStatus): string => textOr(petName,
 
 export const petIdOf = ({ petId }: OverlayStatus): DshWebPetId => (isDshWebPetId(petId) ? petId : defaultDshWebPetId);
 
-/** Never a path of anybody else. */
+/** Only our own pets' pictures: a path from the observer could lead anywhere. */
 export function spriteUrlOf(status: OverlayStatus): string {
   const url = textOr(status.petAssetUrl, '');
   const isOurs = url.startsWith(`${webPetAssetEndpoint}/`) && url.endsWith('.webp') && !url.includes('..');
@@ -47,7 +47,7 @@ export function spriteUrlOf(status: OverlayStatus): string {
 export const nativePetOf = ({ nativePet }: OverlayStatus): NativePetPhaseSnapshot | undefined =>
   nativePet?.schemaVersion === nativePetSnapshotSchemaVersion ? nativePet : undefined;
 
-/** What the agent does in the session before the user. */
+/** What the agent does in the foreground session. */
 export const semanticActivityOf = (status: OverlayStatus): string =>
   textOr(nativePetOf(status)?.foreground?.phase, textOr(status.activity, 'idle'));
 
@@ -59,7 +59,7 @@ export function transitionOf(status: OverlayStatus): Transition | undefined {
 
 export const isFresh = ({ occurredAt }: Transition, now: number): boolean => now - Date.parse(occurredAt) <= freshForMs;
 
-/** All sessions but the one before the user. */
+/** Counts the sessions in each phase, without the one in the foreground. */
 export function backgroundCounts(status: OverlayStatus): PhaseCounts {
   const { summary, foreground } = nativePetOf(status) ?? {};
   const counts = { running: 0, needsInput: 0, ready: 0, blocked: 0, ...summary };
@@ -68,7 +68,7 @@ export function backgroundCounts(status: OverlayStatus): PhaseCounts {
   return counts;
 }
 
-/** What the dock says: whether the big pet is there, what the agent does, and how many other sessions matter. */
+/** The dock's text: whether the desktop pet is connected, what the agent does, and how many other sessions matter. */
 export function describeStatus(status: OverlayStatus, texts: PetTexts, hasBadges: boolean): string {
   if (status.vantrelConnected !== true) return texts.waiting;
   const activity = semanticActivityOf(status);

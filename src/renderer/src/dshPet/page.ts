@@ -6,7 +6,7 @@ import { Place } from './place.ts';
 import { Memory } from './preferences.ts';
 import { SmallPet } from './smallPet.ts';
 
-/** The page of DeepSeek Harness, as the small pet sees it. */
+/** Connects the small pet to the page of DeepSeek Harness. */
 
 const memory = new Memory(() => localStorage);
 
@@ -23,7 +23,7 @@ export function onLanguageChange(listener: () => void): Off {
   return () => observer.disconnect();
 }
 
-/** Pages that came over a plain connection from elsewhere have no ids to give. */
+/** `randomUUID` is missing in pages that another machine serves over plain HTTP. */
 function newId(): string {
   if (typeof crypto.randomUUID === 'function') return crypto.randomUUID();
   return `vantrel-${Math.random().toString(16).slice(2)}${Date.now().toString(16)}`;

@@ -2,7 +2,7 @@ import { type DshSessionSignal, isCount, sessionsAtOnce } from '../../../shared/
 import { asRecord } from '../../../shared/json.ts';
 import type { PageSessions } from './smallPet.ts';
 
-/** Reads the page's list of sessions as a text, which stays the same as long as nothing in it has changed. */
+/** The page's list of sessions as JSON: the page's hook compares selections, and equal texts render nothing. */
 export function describeSessions(list: unknown): string {
   const { ids, byId, current } = asRecord(list) ?? {};
   const sessionSignals = (Array.isArray(ids) ? ids : []).slice(0, sessionsAtOnce).flatMap((id): DshSessionSignal[] => {

@@ -6,27 +6,27 @@ import type { Memory } from './preferences.ts';
 
 const key = 'vantrel-pal:overlay-position:v1';
 const margin = 8;
-const dragFrom = 5;
+const dragSlopPx = 5;
 const smallestSize = { width: 278, height: 42 };
-/** With the pet. */
+/** Of the dock with the pet above it. */
 const usualHeight = 154;
 
 export interface PlaceState {
-  /** None: the corner where it always is. */
+  /** Null in the default corner. */
   position: Point | null;
   isDragging: boolean;
-  /** Its height is the most that it may have. */
+  /** `height` is the maximum. */
   panel: { side: 'above' | 'below'; align: 'right' | 'left'; height: number };
 }
 
 export interface PlaceGiven {
   memory: Memory;
   page: () => Size;
-  /** None while it cannot be measured. */
+  /** Undefined while the overlay is not in the page. */
   measure: () => Rectangle | undefined;
-  /** Tells when the page or the overlay has another size. */
+  /** The page or the overlay has changed its size. */
   onResize: (listener: () => void) => Off;
-  /** Tells when another tab has stored something under a key, or all is gone. */
+  /** Another tab has stored something under the key, or cleared the storage: then the key is null. */
   onStored: (listener: (key: string | null) => void) => Off;
 }
 
@@ -46,13 +46,13 @@ export function placePanel(overlay: Rectangle, page: Size, panel: Size): PlaceSt
   return { side, align, height: (side === 'above' ? above : below) - margin };
 }
 
-/** Where in the page the overlay is. All tabs have it at the same place. */
+/** The overlay's position in the page, which all tabs share. */
 export class Place extends Live<PlaceState> {
   readonly #given: PlaceGiven;
   #press: { at: Point; grip: Point; tap: () => void } | undefined;
-  /** Whose page may be larger: it is not moved there to what there is room for here. */
+  /** The position is from another tab, whose page may be larger: what fits in here is not stored. */
   #isFromOtherTab = false;
-  /** What the panel would like to have. */
+  /** The panel's size when nothing limits it. */
   #panel: Size = { width: 0, height: 0 };
 
   constructor(given: PlaceGiven) {
@@ -78,7 +78,7 @@ export class Place extends Live<PlaceState> {
     );
   }
 
-  /** Whatever has changed its size: it stays on the page. */
+  /** Keeps the overlay within the page after either has changed its size. */
   settle(): void {
     const { position } = this.state;
     if (!position) return;
@@ -119,7 +119,7 @@ export class Place extends Live<PlaceState> {
     if (!this.#press) return;
     const { at, grip } = this.#press;
     if (!this.state.isDragging) {
-      if (Math.hypot(x - at.x, y - at.y) < dragFrom) return;
+      if (Math.hypot(x - at.x, y - at.y) < dragSlopPx) return;
       this.patch({ isDragging: true });
     }
     this.moveTo({ x: x - grip.x, y: y - grip.y });
@@ -133,7 +133,7 @@ export class Place extends Live<PlaceState> {
     else if (!isCancelled) press?.tap();
   }
 
-  /** For a panel of this size, or again for the one that is there. */
+  /** Places a panel of this size, or the last one again. */
   makeRoom(panel = this.#panel): void {
     this.#panel = panel;
     const overlay = this.#given.measure();

@@ -17,7 +17,7 @@ const keys: Readonly<Record<keyof Preferences, string>> = {
   crossActions: 'vantrel-pal:web-pet-cross-actions:v1',
 };
 
-/** What the page keeps for its user. It may refuse: then everything holds as long as the page lives. */
+/** The page's local storage. Browsers may refuse it: then choices last until the page is closed. */
 export class Memory {
   readonly #storage: () => Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
@@ -38,7 +38,7 @@ export class Memory {
       if (value === null) this.#storage().removeItem(key);
       else this.#storage().setItem(key, value);
     } catch {
-      // Forgotten with the page.
+      // The choice holds until the page is closed.
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { Language, PetAction } from '../../../shared/values.ts';
 import { type Pool, petTexts } from './texts.ts';
 
-/** How the small pet answers at once, whatever the desktop says. */
+/** What the small pet plays and says at once, without waiting for the desktop. */
 export interface Response {
   phase: string;
   pool: Pool;
@@ -21,10 +21,10 @@ const localResponses = new Map<string, Response>([
   ['cancelled', { phase: 'received', pool: 'stopped' }],
 ]);
 
-/** To a touch, by what the agent does. */
+/** The answer to a touch, which depends on what the agent does. */
 export const responseTo = (activity: string): Response => localResponses.get(activity) ?? idleResponse;
 
-/** To what the user wants of the pets. */
+/** The answer to each action button of the panel. */
 export const localActionResponses: Readonly<Record<PetAction, Response>> = {
   greet: { phase: 'received', pool: 'here' },
   start_work: { phase: 'tooling', pool: 'withYou' },

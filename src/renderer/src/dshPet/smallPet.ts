@@ -29,7 +29,7 @@ import { localActionResponses, PhraseBags, type Response, responseTo } from './r
 import type { PetTexts } from './texts.ts';
 
 const statusIntervalMs = 1000;
-const patienceMs = 5000;
+const requestTimeoutMs = 5000;
 const answerForMs = 900;
 const answerSpacingMs = 800;
 const busyForMs = 1000;
@@ -47,7 +47,7 @@ export type PageSessions = Pick<DshWebPetPresence, 'foregroundSessionId' | 'sess
 
 export interface SmallPetState extends Preferences {
   status: OverlayStatus;
-  /** What has changed in the last moments. */
+  /** The agent's last change, while it is fresh. */
   news: Transition | undefined;
   answer: (Transition & { phrase: string }) | undefined;
   isOpen: boolean;
@@ -65,11 +65,11 @@ export interface SmallPetGiven {
   isPageVisible: () => boolean;
   hasFocus: () => boolean;
   onVisibility: (listener: () => void) => Off;
-  /** The user has come back to the page, or pressed somewhere. */
+  /** The user returns to the page or presses somewhere in it. */
   onInteraction: (listener: () => void) => Off;
 }
 
-/** The small pet in the page: what it knows, what it tells, and how it answers its user. */
+/** Polls the observer for the agent's state, reports the page to it, and answers touches and buttons. */
 export class SmallPet extends Live<SmallPetState> {
   readonly #given: SmallPetGiven;
   readonly #tabId: string;
@@ -77,14 +77,14 @@ export class SmallPet extends Live<SmallPetState> {
   #sessions: PageSessions = { foregroundSessionId: null, sessionSignals: [] };
   #interactionAt: number;
   #interactions = 0;
-  #isAsking = false;
+  #isPolling = false;
   #isRunning = false;
   #lastStatus = '';
-  #lastSaid = '';
-  #saying: Off = () => {};
+  #lastReport = '';
+  #nextReport: Off = () => {};
   #waitingFor: string | undefined;
   #answersFrom = 0;
-  /** The news when the answer began. */
+  /** The news that was there when the answer began. Only newer ones end it. */
   #newsBefore: string | undefined;
   #endAnswer: Off = () => {};
   #endBusy: Off = () => {};
@@ -109,19 +109,19 @@ export class SmallPet extends Live<SmallPetState> {
     const { clock, onVisibility, onInteraction } = this.#given;
     this.#isRunning = true;
     const ends = [
-      clock.every(statusIntervalMs, () => void this.#look()),
-      onVisibility(() => this.#say()),
+      clock.every(statusIntervalMs, () => void this.#poll()),
+      onVisibility(() => this.#report()),
       onInteraction(() => {
         this.#interactionAt = clock.now();
         this.#interactions += 1;
-        this.#sayNews();
+        this.#reportChanges();
       }),
     ];
-    void this.#look();
+    void this.#poll();
     return () => {
       this.#isRunning = false;
-      for (const end of [...ends, this.#saying, this.#endAnswer, this.#endBusy]) end();
-      this.#lastSaid = '';
+      for (const end of [...ends, this.#nextReport, this.#endAnswer, this.#endBusy]) end();
+      this.#lastReport = '';
     };
   }
 
@@ -132,7 +132,7 @@ export class SmallPet extends Live<SmallPetState> {
     return { activity, transition, isStrict: nativePetOf(status) !== undefined, level };
   }
 
-  /** The buttons for the pets do something. */
+  /** Whether the action buttons do anything. */
   get canPlay(): boolean {
     const { localInteraction, crossActions, status } = this.state;
     return localInteraction || (crossActions && status.vantrelConnected === true && canAct(status));
@@ -140,7 +140,7 @@ export class SmallPet extends Live<SmallPetState> {
 
   showSessions(sessions: PageSessions): void {
     this.#sessions = sessions;
-    this.#sayNews();
+    this.#reportChanges();
   }
 
   toggle(): void {
@@ -151,7 +151,7 @@ export class SmallPet extends Live<SmallPetState> {
     storePreferences(this.#given.memory, changes);
     this.patch(changes);
     if (!this.state.localInteraction) this.#stopAnswer();
-    this.#sayNews();
+    this.#reportChanges();
   }
 
   touch(): void {
@@ -217,13 +217,13 @@ export class SmallPet extends Live<SmallPetState> {
     if (this.state.answer) this.patch({ answer: undefined });
   }
 
-  // ---------------------------------------------------------------------- hearing the observer
+  // ---------------------------------------------------------------------- polling the observer
 
-  async #look(): Promise<void> {
-    if (this.#isAsking) return;
-    this.#isAsking = true;
+  async #poll(): Promise<void> {
+    if (this.#isPolling) return;
+    this.#isPolling = true;
     try {
-      const signal = AbortSignal.timeout(patienceMs);
+      const signal = AbortSignal.timeout(requestTimeoutMs);
       const response = await this.#given.fetch(bridgeEndpoint, { cache: 'no-store', signal });
       const text = await response.text();
       const status: unknown = JSON.parse(text);
@@ -231,7 +231,7 @@ export class SmallPet extends Live<SmallPetState> {
     } catch {
       this.#take('', initialStatus);
     }
-    this.#isAsking = false;
+    this.#isPolling = false;
   }
 
   #take(text: string, status: OverlayStatus): void {
@@ -247,28 +247,28 @@ export class SmallPet extends Live<SmallPetState> {
       this.#waitingFor = undefined;
       this.#tell('actionReceived');
     }
-    this.#sayNews();
+    this.#reportChanges();
   }
 
-  // ---------------------------------------------------------------------- telling the observer
+  // ----------------------------------------------------------------- reporting to the observer
 
-  #sayNews(): void {
+  #reportChanges(): void {
     const { status, hidden } = this.state;
     const { uiCapability, webPetProtocolVersion: version } = status;
-    const what = [transitionOf(status)?.id, this.#interactions, hidden, petIdOf(status), this.#sessions];
-    const said = JSON.stringify([...what, uiCapability, version]);
-    if (said === this.#lastSaid) return;
-    this.#lastSaid = said;
-    this.#say();
+    const parts = [transitionOf(status)?.id, this.#interactions, hidden, petIdOf(status), this.#sessions];
+    const report = JSON.stringify([...parts, uiCapability, version]);
+    if (report === this.#lastReport) return;
+    this.#lastReport = report;
+    this.#report();
   }
 
-  #say(): void {
-    this.#saying();
-    // An answer that was still on its way when the pet left the page.
+  #report(): void {
+    this.#nextReport();
+    // A poll may end after the pet has left the page.
     if (!this.#isRunning) return;
     const { status, hidden } = this.state;
     if (typeof status.uiCapability !== 'string' || status.webPetProtocolVersion !== webPetProtocolVersion) return;
-    this.#saying = this.#given.clock.after(presenceIntervalMs, () => this.#say());
+    this.#nextReport = this.#given.clock.after(presenceIntervalMs, () => this.#report());
     const transition = transitionOf(status);
     const presence: DshWebPetPresence = {
       schemaVersion: 1,

@@ -1,4 +1,4 @@
-/** What the small pet in the page says, and what stands on its panel. */
+/** Texts of the small pet and its panel. */
 
 import type { Language } from '../../../shared/values.ts';
 
@@ -54,7 +54,7 @@ const zh = {
   hint: '浏览器宠物会直接回应；桌面跨端动作开启且 Vantrel 在线时，也会同步到桌面宠物。',
   localOnly: '浏览器宠物回应啦',
   localDesktopUnavailable: '浏览器宠物回应啦；桌面宠物未连接',
-  /** The pet's name stands for {name}. */
+  /** {name} becomes the pet's name. */
   touch: '轻触回应，拖动移动{name}',
   background: {
     running: ' 个后台运行中',

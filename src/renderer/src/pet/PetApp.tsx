@@ -25,10 +25,10 @@ import { useFileDrop } from './useFileDrop.ts';
 import { useJoinedRefs } from './useJoinedRefs.ts';
 import { useComposerManners, useContextMenu, useProactiveManners, useRoomForWords } from './useManners.ts';
 
-/** Whoever presses beside all of these is done talking. */
-const partsOfTheTalk = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-reminder-card, .pet-drag';
+/** A press beside all of these closes the composer. */
+const keepsComposerOpen = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-reminder-card, .pet-drag';
 
-/** The whole pet: what it says, how it is spoken to, and what a hand can do with it. */
+/** The pet's page: the character, its speech bubbles and the chat field. */
 export function PetApp() {
   const { language } = useLanguage();
   const texts = petTexts[language];
@@ -45,10 +45,10 @@ export function PetApp() {
   const { pet, isHeld, hasMoved, isPlaying, isInteractive } = hand;
   const [isWriting, setWriting] = useState(false);
 
-  // What can be seen of it where it is now.
+  // At an edge of the screen only urgent bubbles are shown.
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
   const isTalking = shown !== null || card.isOpen;
-  // What happens to the files is said where the field stands.
+  // The hint for dropped files takes the place of the field.
   const hasChatField = !place.isDocked && conversation.state.available && !fileDrop.isActive;
   const isActing = isHeld || isPlaying || fileDrop.isActive || reactions.request !== null;
   const isRevealed = isTalking || isActing || (hasChatField && composer.visual === 'composer');
@@ -87,7 +87,7 @@ export function PetApp() {
   const onPointerDownAnywhere = ({ target }: PointerEvent) => {
     if (!(target instanceof Element)) return;
     if (!target.closest('.pet-drag')) hand.forgetTap();
-    if (!target.closest(partsOfTheTalk)) composer.close();
+    if (!target.closest(keepsComposerOpen)) composer.close();
   };
 
   return (
@@ -111,7 +111,7 @@ export function PetApp() {
           dockedPatrolling: isOnPatrol,
           alt: texts.petImageAlt,
           tapNonce: hand.taps,
-          // A sticker waits until it is home.
+          // A sticker waits until the pet is back from its game.
           reactionRequest: isPlaying ? null : reactions.request,
           onReactionFinish: reactions.finish,
         }}

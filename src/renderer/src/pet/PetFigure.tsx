@@ -11,15 +11,15 @@ import { TossHoldOverlay } from './petLongPressModes/toss/TossHoldOverlay.tsx';
 interface PetFigureProps {
   pet: PetInteractions;
   characterId: CharacterId;
-  /** Which character it is was not only guessed. */
+  /** False until the profile is loaded: `characterId` is the default character until then. */
   isKnown: boolean;
   place: Insets;
   reveal: Reveal;
-  /** Whoever holds it long enough lifts it. */
+  /** A long press lifts the pet. */
   liftEnabled: boolean;
-  /** What happens to the files that are held over it. */
+  /** Shown while files are held over the character. */
   hint: string | null;
-  /** What the character shows beside what a hand does to it. */
+  /** Everything about the character that does not come from gestures. */
   life: Pick<
     ComponentProps<typeof CharacterView>,
     'status' | 'docked' | 'dockedPatrolling' | 'alt' | 'tapNonce' | 'reactionRequest' | 'onReactionFinish'
@@ -33,7 +33,7 @@ interface PetFigureProps {
   onAuxClick?: MouseEventHandler;
 }
 
-/** Not drawn again for every word that the pet says. */
+/** Memoized, since every word of a reply renders the page. */
 const Character = memo(CharacterView);
 
 const reports: Partial<ComponentProps<typeof CharacterView>> = {
@@ -42,7 +42,7 @@ const reports: Partial<ComponentProps<typeof CharacterView>> = {
   onReactionError: ({ id }) => console.error('语义反应资源加载失败：', id),
 };
 
-/** The character in its own window, with everything that is done to it there. */
+/** The character, with the gestures and effects that play in its own small window. */
 export function PetFigure(props: PetFigureProps) {
   const { pet, characterId, isKnown, place, reveal, liftEnabled, hint, life, ...element } = props;
   const dragging = usePart(pet, (state) => state.dragging);

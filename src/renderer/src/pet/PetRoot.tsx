@@ -14,7 +14,7 @@ interface PetRootProps extends ComponentProps<'div'> {
   isFileDropActive: boolean;
 }
 
-/** The element around everything, which says what the pet is doing to whatever is styled by it. */
+/** The outermost element. Its data attributes tell the style sheets what the pet is doing. */
 export function PetRoot({ pet, place, profile, isRevealed, isOnPatrol, isFileDropActive, ...rest }: PetRootProps) {
   const { interactionPacks, characterId } = profile.state;
   const isHeld = usePart(pet, (state) => state.dragging);

@@ -5,7 +5,7 @@ import { usePart } from '../kit/live.ts';
 import type { PetInteractions } from './gestures/petInteractions.ts';
 import type { ShownScene } from './petLongPressModes/longPressRun.ts';
 
-/** Only the window of a stage is as wide as this. */
+/** Only a window that covers the screen is this wide. */
 const wideWindow = matchMedia('(min-width: 640px)');
 
 function watchWindow(listener: () => void): () => void {
@@ -19,7 +19,7 @@ interface PetStageProps {
   language: Language;
 }
 
-/** The mode that is played on the whole screen. Its last picture stays until the window is small again. */
+/** The long-press mode that plays on the whole screen. Its last frame stays until the window is small again. */
 export function PetStage({ pet, characterId, language }: PetStageProps) {
   const scene = usePart(pet, (state) => state.scene);
   const isWide = useSyncExternalStore(watchWindow, () => wideWindow.matches);

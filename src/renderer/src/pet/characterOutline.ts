@@ -1,12 +1,12 @@
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 
-/** Whether there is something of the character under a point of the page. The drawn character installs the answer. */
+/** Whether a point of the page lies on the character. `CharacterView` installs the test for what it shows. */
 type HitTest = (x: number, y: number) => boolean;
 
 let installed: HitTest | null = null;
 const changes = new Emitter<{ outline: [] }>();
 
-/** The character has another shape or place: what was under the pointer may no longer be so. */
+/** The character has changed its shape or place, so the pointer may now be on it or beside it. */
 export const onCharacterOutlineChange = (listener: () => void): Off => changes.on('outline', listener);
 
 export const noteCharacterMove = (): void => changes.emit('outline');

@@ -1,11 +1,11 @@
 import { forgetStyles } from './forgetStyles.ts';
 import type { PageTime } from './gestures/turns.ts';
 
-/** To forget costs as much as a few steps; what these leave behind is some 15 megabytes. */
+/** `forgetStyles` costs as much as a few steps, and so many steps leave some 15 megabytes behind. */
 const stepsToForget = 400;
 let steps = 0;
 
-/** Whatever moves the pet comes through here. */
+/** Everything that moves the pet uses these timers, so the steps are counted here. */
 const step = (run: () => void) => () => {
   if (++steps % stepsToForget === 0) forgetStyles();
   run();

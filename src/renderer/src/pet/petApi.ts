@@ -1,4 +1,4 @@
 import type { PetApi } from '../../../shared/channels/pages.ts';
 
-/** All that this page may ask of the application. */
+/** The part of the preload API that this page has. */
 export const petApi = window.api as PetApi;

@@ -3,7 +3,7 @@ import { useLive } from '../kit/live.ts';
 import { MainValue } from '../kit/mainValue.ts';
 import { petApi } from './petApi.ts';
 
-/** Where the pet is on the screen; unknown until main has told. */
+/** The pet's window on the screen: its layout, and the edge that the pet sits at. Unknown until main has answered. */
 export class PetPlace extends MainValue<PetWindowState> {
   constructor() {
     super({ ask: petApi.getPetWindowState, listen: petApi.onPetWindowStateChanged });
@@ -17,7 +17,7 @@ export class PetPlace extends MainValue<PetWindowState> {
     return this.state?.edge ?? 'free';
   }
 
-  /** Known to sit at no edge: it may speak and take part. */
+  /** False until the place is known, so that the pet keeps quiet. */
   get isFree(): boolean {
     return this.state?.edge === 'free';
   }

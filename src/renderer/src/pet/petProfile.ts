@@ -16,7 +16,7 @@ import { MainValue } from '../kit/mainValue.ts';
 
 /** Who the pet is, and what the user has chosen for it. */
 export interface PetProfileState {
-  /** Until then these are the values of a new pet. */
+  /** While false, the other values are those of a new pet. */
   isLoaded: boolean;
   characterId: CharacterId;
   petName: string;
@@ -36,13 +36,13 @@ const newPet: PetProfileState = {
   guides: null,
 };
 
-/** Each guide is seen once in each of its versions. */
+/** The field that holds the last version seen, and the current version. A new version shows the guide again. */
 const guideVersions = {
   'first-run': ['onboardingVersion', onboardingGuideVersion],
   'brindel-announcement': ['brindelAnnouncementVersion', announcementGuideVersion],
 } as const satisfies Record<GuideId, [keyof PetGuideState, number]>;
 
-interface Surroundings {
+interface PetProfileGiven {
   api: Pick<
     PetApi,
     | 'getConfig'
@@ -53,23 +53,23 @@ interface Surroundings {
     | 'onDockModeChanged'
     | 'onPetTossEnabledChanged'
   >;
-  /** The pet has another name, or is another one. */
+  /** The user has chosen another name or character. */
   onNewIdentity(profile: PetProfileState): void;
 }
 
 export class PetProfile extends Live<PetProfileState> {
-  readonly #around: Surroundings;
+  readonly #given: PetProfileGiven;
 
-  constructor(around: Surroundings) {
+  constructor(given: PetProfileGiven) {
     super(newPet);
-    this.#around = around;
+    this.#given = given;
   }
 
   start(): Off {
-    const { api, onNewIdentity } = this.#around;
+    const { api, onNewIdentity } = this.#given;
     const stored = new MainValue({ ask: () => Promise.all([api.getConfig(), api.getPetGuideState()]) });
     const follow = (changes: Partial<PetProfileState>) => {
-      // An answer that is on its way may still say what held before.
+      // The pending answer may hold the value from before this change.
       if (!this.state.isLoaded) void stored.ask();
       return this.#change(changes);
     };
@@ -82,7 +82,7 @@ export class PetProfile extends Live<PetProfileState> {
     );
   }
 
-  /** What the user has not been told yet. */
+  /** A guide whose current version the user has not seen. */
   get dueGuide(): GuideId | null {
     const { guides } = this.state;
     if (!guides) return null;
@@ -94,7 +94,7 @@ export class PetProfile extends Live<PetProfileState> {
     const { guides } = this.state;
     const [field, version] = guideVersions[guide];
     if (guides) this.#change({ guides: { ...guides, [field]: version } });
-    this.#around.api.acknowledgePetGuide(guide).then(
+    this.#given.api.acknowledgePetGuide(guide).then(
       (known) => this.#change({ guides: known }),
       () => {},
     );

@@ -4,11 +4,11 @@ import { watchFileDrops } from '../kit/fileDrops.ts';
 import { petApi } from './petApi.ts';
 import type { PetReplies } from './speech/petReplies.ts';
 
-/** Files that are dropped on the character go into its folder. The reference belongs to the character. */
+/** Archives files that are dropped on the character. The ref goes on the character's element. */
 export function useFileDrop(replies: PetReplies) {
   const [isOverCharacter, setOverCharacter] = useState(false);
-  // The window behind the pet takes drags too, where the system lets only that one have them. A drag
-  // that goes from one to the other has come to the second before the first tells that it has left.
+  // Some systems let only a second window, behind the pet, take drags. When a drag moves from one window to the other,
+  // it enters the second before it leaves the first. So both are tracked.
   const [isOverTarget, setOverTarget] = useState(false);
   useEffect(() => {
     return together(

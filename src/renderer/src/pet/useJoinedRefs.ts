@@ -1,6 +1,6 @@
 import { type RefCallback, useCallback } from 'react';
 
-/** One reference for two who want the same element. */
+/** Joins two ref callbacks for one element. */
 export const useJoinedRefs = <Wanted>(first: RefCallback<Wanted>, second: RefCallback<Wanted>): RefCallback<Wanted> =>
   useCallback(
     (element) => {

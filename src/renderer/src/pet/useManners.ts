@@ -4,7 +4,7 @@ import type { DockMode } from '../../../shared/values.ts';
 import type { Composer } from './composer/composer.ts';
 import { petApi } from './petApi.ts';
 
-/** The composer follows the user's choice and steps aside for everything that moves the pet. */
+/** Applies the user's setting to the composer, and hides or closes it while the pet is dragged or docked. */
 export function useComposerManners(
   composer: Composer,
   { dockMode, hasMoved, isDocked }: { dockMode: DockMode; hasMoved: boolean; isDocked: boolean },
@@ -16,10 +16,10 @@ export function useComposerManners(
   }, [composer, isDocked]);
 }
 
-/** The words must be gone from the picture before their room goes, and others may follow them at once. */
+/** The window shrinks later, since the words must disappear first, and others may follow at once. */
 const lingerMs = 120;
 
-/** The window grows for words, but never under the hand that holds the pet. */
+/** Makes the window larger for words, but not while the pet is held or plays. */
 export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; isFixed: boolean }): void {
   useEffect(() => {
     if (isFixed) return;
@@ -29,14 +29,14 @@ export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; is
   }, [isTalking, isFixed]);
 }
 
-/** Tells main when the pet must not speak first. */
+/** Tells main what the user is doing, so that the pet does not interrupt. */
 export function useProactiveManners({ dragging, composing, modal, docked }: ProactiveUiBusy): void {
   useEffect(() => {
     petApi.setProactiveUiBusy({ dragging, composing, modal, docked }).catch(() => {});
   }, [dragging, composing, modal, docked]);
 }
 
-/** One menu for the whole page, in place of the browser's. */
+/** Shows the pet's own menu in place of the browser's. */
 export function useContextMenu(): void {
   useEffect(() => {
     const show = (event: Event) => {

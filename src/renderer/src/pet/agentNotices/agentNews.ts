@@ -26,7 +26,7 @@ const petActionReactions = {
 
 type ReactionKind = NonNullable<(typeof activityReactions)[AgentActivity]> | (typeof petActionReactions)[PetAction];
 
-interface AgentNewsSurroundings {
+interface AgentNewsGiven {
   api: Pick<
     PetApi,
     | 'getAgentRuntimeOverview'
@@ -34,18 +34,18 @@ interface AgentNewsSurroundings {
     | 'getApplicationRuntimeOverview'
     | 'onApplicationRuntimeOverview'
   >;
-  /** Whether the pet is known to sit at no edge; at an edge it keeps quiet. */
+  /** False at an edge of the screen, where the pet keeps quiet. */
   isFree(): boolean;
   react(event: { kind: ReactionKind; key: string }): void;
   show(presentation: BubblePresentation): void;
   note(events: readonly AgentNoticeEvent[]): void;
-  /** What was to be told of these sources may not hold any more. */
+  /** Drops waiting notices about these sources that are no longer true. */
   renew(changes: ReadonlyMap<string, AgentActivity>): void;
 }
 
-/** Hears what the user's agents and applications are doing, and lets the pet take part in it. */
+/** Turns the news of the user's agents and applications into reactions, bubbles and notices of the pet. */
 export class AgentNews {
-  readonly #around: AgentNewsSurroundings;
+  readonly #given: AgentNewsGiven;
   #overview: AgentRuntimeOverview | null = null;
   #lastActivityKey: string | null = null;
   #lastPreview: string | null = null;
@@ -53,12 +53,12 @@ export class AgentNews {
   #lastApplicationEvent: string | null = null;
   #reactions = 0;
 
-  constructor(around: AgentNewsSurroundings) {
-    this.#around = around;
+  constructor(given: AgentNewsGiven) {
+    this.#given = given;
   }
 
   start(): Off {
-    const { api } = this.#around;
+    const { api } = this.#given;
     const agents = new MainValue({ ask: api.getAgentRuntimeOverview, listen: api.onAgentRuntimeOverview });
     const applications = new MainValue({
       ask: api.getApplicationRuntimeOverview,
@@ -73,8 +73,8 @@ export class AgentNews {
   hearAgents(overview: AgentRuntimeOverview): void {
     const before = this.#overview;
     this.#overview = overview;
-    this.#around.renew(activityChanges(before, overview));
-    if (this.#around.isFree()) this.#around.note(diffAgentRuntimeOverview(before, overview));
+    this.#given.renew(activityChanges(before, overview));
+    if (this.#given.isFree()) this.#given.note(diffAgentRuntimeOverview(before, overview));
     this.#answerPetAction(overview);
     this.#reactTo(overview);
   }
@@ -91,9 +91,9 @@ export class AgentNews {
     if (!petActionSignal || petActionSignal.eventId === this.#lastPetAction) return;
     const { eventId, action } = petActionSignal;
     this.#lastPetAction = eventId;
-    if (!this.#around.isFree()) return;
-    this.#around.react({ kind: petActionReactions[action], key: eventId });
-    this.#around.show({
+    if (!this.#given.isFree()) return;
+    this.#given.react({ kind: petActionReactions[action], key: eventId });
+    this.#given.show({
       sourceKey: `agent-pet-action:${eventId}`,
       kind: 'agentStatus',
       about: { text: (texts) => texts.agentPetActionReply(action), status: petActionStatus },
@@ -102,7 +102,7 @@ export class AgentNews {
 
   #reactTo({ previewSignal, activitySignal, globalActivity }: AgentRuntimeOverview): void {
     if (previewSignal) {
-      // What really happens is not forgotten over a preview, and not repeated after it.
+      // The last real activity stays remembered, so that it is not repeated after the preview.
       const isNew = previewSignal.eventId !== this.#lastPreview;
       this.#lastPreview = previewSignal.eventId;
       if (isNew) this.#reactOnce(previewSignal.activity);
@@ -122,7 +122,7 @@ export class AgentNews {
 
   #react(activity: AgentActivity, key: string): void {
     const kind = activityReactions[activity];
-    if (kind && this.#around.isFree()) this.#around.react({ kind, key });
+    if (kind && this.#given.isFree()) this.#given.react({ kind, key });
   }
 }
 

@@ -37,7 +37,7 @@ const signal = (activity: AgentActivity, sessionId: string, surface: AgentSurfac
   },
 });
 
-/** A pet whose user works with agents. */
+/** A pet that hears of agents, all of them in one overview. */
 function workingPet() {
   const clock = new ManualClock(0);
   const bubbles = new BubbleLifecycle(clock);

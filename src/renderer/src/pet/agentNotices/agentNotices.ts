@@ -9,7 +9,7 @@ import { agentSurfaces } from '../../../../shared/agentRuntime.ts';
 import type { AgentNoticeStatus } from '../../../../shared/i18n/pet.ts';
 import { type AgentRuntimeId, agentRuntimeIds } from '../../../../shared/values.ts';
 
-/** What agents have to say to the user, gathered from one overview to the next. */
+/** Compares two overviews of the agents, and makes notices for the user of what has changed. */
 
 /** The agent itself, or one of its sessions. */
 export interface AgentNoticeSource {
@@ -60,7 +60,7 @@ export function diffAgentRuntimeOverview(
     add(activity, `runtime-event:${eventId}`, { runtime: source.runtime, source, session });
   }
   for (const runtime of agentRuntimeIds) {
-    // The signal says the same more exactly.
+    // The signal says the same, and also names the session.
     if (isNew && signal.source.runtime === runtime) continue;
     const { enabled, connection, activity, lastEventAt } = now.runtimes[runtime];
     if (!enabled || connection !== 'connected' || activity === before.runtimes[runtime]?.activity) continue;
@@ -72,7 +72,7 @@ export function diffAgentRuntimeOverview(
   return events;
 }
 
-/** What each source does now that has done anything new since the last overview. */
+/** The activity of each source where it has changed since the last overview, by the source's identity. */
 export function activityChanges(
   before: AgentRuntimeOverview | null,
   now: AgentRuntimeOverview,
@@ -97,7 +97,7 @@ export function groupAgentRuntimeNotices(events: readonly AgentNoticeEvent[], no
   const latest = new Map(events.map((event) => [noticeSourceIdentity(event), event]));
   return noticeActivities.flatMap((activity) => {
     const all = [...latest.values()].filter((event) => event.activity === activity);
-    // An agent may change a moment before the session that it changed for is told.
+    // The agent's own change may arrive just before the session's that caused it: one of the two is enough.
     const isToldBySession = ({ runtime, source }: AgentNoticeEvent) =>
       !source && all.some((event) => event.source?.runtime === runtime);
     const group = all.filter((event) => !isToldBySession(event)).sort(bySurface);
@@ -116,7 +116,7 @@ export function noticeSourceIdentity({ runtime, source, session }: AgentNoticeSo
   return session ? `${runtime}:${source.instanceId}:${session.sessionId}` : `${runtime}:${source.instanceId}`;
 }
 
-/** Whoever names no place follows those who do. */
+/** Agents without a known surface come after those with one. */
 const rankOf = ({ runtime, source }: AgentNoticeSource) =>
   source ? agentSurfaces.indexOf(source.surface) : agentRuntimeIds.indexOf(runtime) * 10 + 9;
 

@@ -21,7 +21,7 @@ export class NoticeTeller {
     const told = this.#told;
     if (told) {
       if (this.#bubbles.shows(told.sourceKey)) return;
-      // Closed, over, or displaced: in each case it has been told.
+      // Its bubble was closed, ran out or was replaced: in each case the user has seen it.
       this.#told = null;
       this.#notices.remove(told.id);
     }

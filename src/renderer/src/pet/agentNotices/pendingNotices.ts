@@ -10,7 +10,7 @@ import {
   noticeSourceIdentity,
 } from './agentNotices.ts';
 
-/** Agents often report in a row; together that is one notice. */
+/** Agents often report several changes in a row. Those within this time become one notice. */
 const agentNoticeBatchMs = 400;
 const maxAgentNotices = 8;
 
@@ -45,7 +45,7 @@ export class PendingNotices extends Live<readonly AgentRuntimeNotice[]> {
     });
   }
 
-  /** Forgets what waits to be told and does not hold any more. What is done stays done when its session ends. */
+  /** Drops notices that are no longer true. "Done" stays true when the session ends. */
   renew(changes: ReadonlyMap<string, AgentActivity>): void {
     const isStillTrue = (source: AgentNoticeSource, told: AgentActivity) => {
       const activity = changes.get(noticeSourceIdentity(source));

@@ -4,7 +4,7 @@ import type { AgentStatusPresentation, AgentStatusSource } from './agentStatus.t
 
 const shownSources = 3;
 
-/** Says above the words of a bubble which agents they are about. */
+/** Names the agents that a bubble is about, above its words. */
 export function AgentStatusPanel({ presentation }: { presentation: AgentStatusPresentation }) {
   const { tone, sources, statusLabel, groupLabel } = presentation;
   const [only] = sources;
@@ -71,7 +71,7 @@ const IconBox = ({ surface, className = '' }: { surface: AgentSurface; className
 const terminal = 'M3.500 5h17v14h-17ZM7 9.500l2.700 2.500L7 14.500M12.500 15h4';
 const otherSurface = 'M12 3.500a8.500 8.500 0 1 0 0 17 8.500 8.500 0 0 0 0-17ZM12 8.500v7M8.500 12h7';
 
-/** Lines on a grid of 24 x 24. */
+/** SVG paths in a 24 x 24 view box. */
 const surfaceIcons: Partial<Record<AgentSurface, string>> = {
   codex_app:
     'M3.500 4.500h17v15h-17ZM3.500 8.500h17M6.200 6.500h0M8.600 6.500h0M12 10.200q.6 3.200 3.800 3.800-3.200.6-3.800 3.800-.6-3.200-3.800-3.800 3.200-.6 3.800-3.800Z',

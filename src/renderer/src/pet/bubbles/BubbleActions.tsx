@@ -14,16 +14,16 @@ import type { DesktopConversation } from '../conversation/desktopConversation.ts
 import type { ProactiveFeedback } from '../speech/proactiveFeedback.ts';
 import type { ReminderAnswer, ReminderDeliveries } from '../speech/reminderDeliveries.ts';
 
-/** The answers that the user can give to what the pet says. */
+/** The buttons of speech bubbles. */
 
-/** Whom the answers reach. */
+/** What the buttons act on. */
 export interface Answering {
   texts: PetTexts;
   api: Pick<PetApi, 'copyText' | 'getConfig' | 'installUpdate' | 'openSettings'>;
   conversation: Pick<DesktopConversation, 'state' | 'cancel'>;
   reminders: ReminderDeliveries;
   feedback: ProactiveFeedback;
-  /** Puts the bubble away. */
+  /** Closes the bubble. */
   close(): void;
 }
 
@@ -76,7 +76,7 @@ export const UpdateActions = ({ texts, api, close }: Answering) => (
 export function ReminderActions({ texts, reminders, delivery }: Answering & { delivery: ReminderDelivery }) {
   const { busy, failed } = reminders.state;
   const { confirmCancel } = reminderTexts[useLanguage().language].settings;
-  // What would come every day is ended by a second click only.
+  // Ending a daily reminder takes a second click.
   const [isCancelling, setCancelling] = useState(false);
   const answer = (chosen: ReminderAnswer) => () => void reminders.answer(delivery.occurrenceId, chosen);
   return (
@@ -137,7 +137,7 @@ function FeedbackActions({ texts, feedback, promptId }: Answering & { promptId: 
   );
 }
 
-/** What comes in the place of a bubble often has a button where this one was. */
+/** Ignores the second half of a double click: the next bubble often has a button in the same place. */
 const Action = ({ onClick, ...props }: Omit<ComponentProps<typeof Button>, 'onClick'> & { onClick: () => void }) => (
   <Button className="small" {...props} onClick={onFirstClick(onClick)} />
 );

@@ -10,7 +10,7 @@ const effects: Partial<Record<BubbleKind, string>> = {
   error: 'static',
 };
 
-/** The words of a bubble, and the way in which they come. */
+/** The words of a bubble, with the animation of its kind. */
 export function BubbleContent({ kind, text }: { kind: BubbleKind; text: string }) {
   return (
     <div className="bubble-text" data-bubble-text-effect={effects[kind] ?? 'enter'}>

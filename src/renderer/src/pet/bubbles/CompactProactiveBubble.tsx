@@ -7,7 +7,7 @@ interface CompactProactiveBubbleProps {
   onDismiss(): void;
 }
 
-/** A question that the user has not answered yet. */
+/** An unanswered question of the pet, folded into a button. */
 export function CompactProactiveBubble({ label, dismissLabel, onExpand, onDismiss }: CompactProactiveBubbleProps) {
   return (
     <div className="bubble-compact-wrap" data-bubble-kind="proactive-compact">

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** How a pet at an edge of the screen tells of a reminder. */
+/** A due reminder while the pet sits at an edge of the screen. */
 export function DockedReminderCard({
   heading,
   text,

@@ -12,10 +12,9 @@ interface SpeechBubbleProps {
   text: string;
   dismissLabel: string;
   dismissible?: boolean;
-  /** Stands above the words. */
   heading?: ReactNode;
   agentStatus?: AgentStatusPresentation;
-  /** The answers that the user can give. */
+  /** Buttons below the words. */
   actions?: ReactNode;
   onPause(): void;
   onResume(): void;
@@ -45,7 +44,7 @@ export function SpeechBubble(props: SpeechBubbleProps) {
       if (!currentTarget.contains(relatedTarget)) leave();
     },
   };
-  // Whoever reads along goes on reading when the reply is complete.
+  // When a reply is complete, its new deadline waits too if somebody is reading.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another kind has new deadlines
   useEffect(() => {
     if (isRead.current) onPause();
@@ -111,7 +110,7 @@ function ScrolledWords({ isGrowing, isRead, text, children }: ScrolledWordsProps
     if (!current) return;
     const wasAtEnd = current.scrollTop + current.clientHeight >= height.current - 4;
     height.current = current.scrollHeight;
-    // With the keyboard, too, everything can be read.
+    // Focusable when there is something to scroll, for those who use the keyboard.
     current.tabIndex = current.scrollHeight > current.clientHeight ? 0 : -1;
     if (isGrowing && wasAtEnd) current.scrollTop = current.scrollHeight;
     else if (hasGrown.current && wasAtEnd && !isRead.current) current.scrollTop = 0;
@@ -124,7 +123,7 @@ function ScrolledWords({ isGrowing, isRead, text, children }: ScrolledWordsProps
   );
 }
 
-/** Makes a bubble as wide as its longest line. Left alone, it is as wide as it may be once it has two lines. */
+/** Makes a bubble as wide as its longest line. CSS alone gives it the maximum width once the text wraps. */
 function fitToLines(bubble: HTMLElement, isGrowing: boolean): void {
   bubble.style.width = '';
   if (isGrowing) return;

@@ -2,7 +2,7 @@ import type { AgentSurface, SurfaceConfidence } from '../../../../shared/agentRu
 import type { AgentNoticeStatus } from '../../../../shared/i18n/pet.ts';
 import type { AgentRuntimeId } from '../../../../shared/values.ts';
 
-/** One agent, and where it has news. */
+/** One agent, with the surface and the session that its news comes from. */
 export interface AgentStatusSource {
   id: string;
   runtime: AgentRuntimeId;
@@ -12,11 +12,11 @@ export interface AgentStatusSource {
   sessionLabel: string | null;
 }
 
-/** Where the news in a bubble comes from. */
+/** What `AgentStatusPanel` shows. */
 export interface AgentStatusPresentation {
   tone: AgentNoticeStatus | 'action';
   sources: readonly AgentStatusSource[];
   statusLabel: string;
-  /** For more than one source. */
+  /** Only for several sources. */
   groupLabel: string | null;
 }

@@ -32,14 +32,14 @@ export const bubbleTiming = {
 };
 const timing = bubbleTiming;
 
-/** Something said once, in the language of whoever reads it. */
+/** A text that is looked up when it is shown, so that it follows the language. */
 export type Words = (texts: PetTexts) => string;
 
-/** What each kind of bubble is about. */
+/** What a bubble of each kind is about. */
 export interface BubbleTopics {
   personalReminder: ReminderDelivery;
   thinking: null;
-  /** The reply as far as it has come. */
+  /** The reply so far. */
   streaming: string;
   error: AppErrorPayload | Words | null;
   result: string | Words;
@@ -47,7 +47,7 @@ export interface BubbleTopics {
   tap: TapReply | null;
   proactiveAmbient: ProactivePrompt;
   proactiveSeed: ProactivePrompt;
-  /** The version that is ready. */
+  /** The version that is ready to install. */
   update: string;
   onboarding: null;
   featureAnnouncement: null;
@@ -56,15 +56,16 @@ export interface BubbleTopics {
 export type BubbleKind = keyof BubbleTopics;
 
 interface BubbleRules<Topic> {
-  /** Whatever is more urgent takes the place of the rest. */
+  /** A bubble replaces one of the same or a lower priority. */
   priority: number;
-  /** Waits while somebody reads. None: the bubble stays until it is answered. */
+  /** Closes the bubble after this time, not counting while somebody reads it. Null: it stays until it is answered. */
   softMs: number | null | ((topic: Topic) => number);
+  /** Closes the bubble even while somebody reads it. */
   hardMs: number | null;
   /** Whether it can be closed without an answer. */
   dismissible: boolean;
   words(topic: Topic, texts: PetTexts, language: Language): string;
-  /** What the user can say to it. */
+  /** The buttons below the words. */
   answers?(topic: Topic, answering: Answering): ReactNode;
 }
 
@@ -81,13 +82,13 @@ const proactive: BubbleRules<ProactivePrompt> = {
 
 const wordsOfResult = (reply: string | Words, texts: PetTexts) => (typeof reply === 'string' ? reply : reply(texts));
 
-/** Measured in the longer language. */
+/** Counts the English text, since it is the longer one. */
 function readingTime(reply: string | Words): number {
   const length = graphemesIn(wordsOfResult(reply, petTexts.en));
   return Math.min(timing.resultMaxMs, timing.resultBaseMs + length * timing.resultPerGraphemeMs);
 }
 
-/** All that the pet can say, the most urgent first. */
+/** Everything that the pet can say, the most urgent first. */
 export const bubbleKinds: { readonly [Kind in BubbleKind]: BubbleRules<BubbleTopics[Kind]> } = {
   personalReminder: {
     priority: 110,
@@ -164,16 +165,16 @@ export const bubbleKinds: { readonly [Kind in BubbleKind]: BubbleRules<BubbleTop
 
 export type DismissReason = 'manual' | 'expired';
 
-/** What somebody asks to be said. */
+/** A bubble that the pet is asked to show. */
 export type BubblePresentation<Kind extends BubbleKind = BubbleKind> = {
   [Each in Kind]: {
-    /** Names who speaks and of what; the same key again only changes the words. */
+    /** Identifies the bubble: the same key again only changes its words. */
     sourceKey: string;
     kind: Each;
     about: BubbleTopics[Each];
-    /** When it is of no use any more, in milliseconds since the epoch. */
+    /** When it is no longer of use, in milliseconds since the epoch. */
     businessExpiresAt?: number;
-    /** Only for what the user closed or what ran out, not for what gave way. */
+    /** Called when the user closes it or its time is over, but not when another bubble replaces it. */
     onDismiss?: (reason: DismissReason) => void;
   };
 }[Kind];

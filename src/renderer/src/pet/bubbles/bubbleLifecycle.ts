@@ -9,7 +9,7 @@ import {
   silence,
 } from './bubbleLifecycleState.ts';
 
-/** The bubble that is shown, what waits behind it, and the clock that ends them. */
+/** The bubble that is shown and those that wait behind it, with the timer that ends them. */
 export class BubbleLifecycle extends Live<BubbleLifecycleState> {
   readonly #clock: Clock;
   #disarm: Off = () => {};
@@ -49,7 +49,7 @@ export class BubbleLifecycle extends Live<BubbleLifecycleState> {
     this.#apply({ type: 'dismiss-active' });
   };
 
-  /** Nobody has answered it, and it may come back. */
+  /** Closes it without an answer, so that it may come back. */
   readonly withdrawActive = (): void => this.#apply({ type: 'withdraw-active' });
 
   readonly dismissActiveIfSource = (sourceKey: string, reason: DismissReason = 'manual'): void => {
@@ -85,7 +85,7 @@ export class BubbleLifecycle extends Live<BubbleLifecycleState> {
     ];
   }
 
-  /** The time is up then, whatever the user does to the clock. */
+  /** `now` is the deadline itself, since the system's clock may have been changed. */
   #expire(now: number): void {
     const [active, compact] = this.#deadlines();
     if (compact <= now) this.dismissCompact('expired');

@@ -1,12 +1,12 @@
 import { type BubbleKind, type BubblePresentation, bubbleKinds, softTimeOf } from './bubbleKinds.tsx';
 
-/** The pet speaks in one bubble at a time. Which one, and for how long, is decided here. */
+/** The pet speaks in one bubble at a time. This reducer decides which one, and for how long. */
 
 export interface BubbleEntry {
   id: string;
   generation: number;
   mode: 'expanded' | 'paused';
-  /** What was last asked for under this key. */
+  /** The last request under this key. */
   descriptor: BubblePresentation;
   shownAt: number;
   softDeadline: number | null;
@@ -19,9 +19,9 @@ export interface BubbleLifecycleState {
   active: BubbleEntry | null;
   /** An unanswered question, folded into a small button. */
   compactProactive: BubbleEntry | null;
-  /** Comes back when nothing else is said. */
+  /** Comes back when nothing else is shown. */
   suspendedUpdate: BubbleEntry | null;
-  /** What was closed, ran out or was refused is not said again. Oldest first. */
+  /** Bubbles that were closed, ran out or were refused. They are not shown again. Oldest first. */
   consumedSourceKeys: readonly string[];
   nextGeneration: number;
 }
@@ -107,7 +107,7 @@ const chatKinds: readonly BubbleKind[] = ['thinking', 'streaming', 'result', 'er
 function giveWay(state: BubbleLifecycleState, active: BubbleEntry, to: BubbleKind): BubbleLifecycleState {
   const { kind, sourceKey } = active.descriptor;
   if (kind === 'update') return { ...state, suspendedUpdate: { ...active, mode: 'expanded' } };
-  // A reminder that is not answered comes back, and a reply that it covers is still to be read.
+  // A reminder covers it for a while only: an unanswered reminder comes back, and a reply is still to be read.
   const mayReturn = to === 'personalReminder' && (kind === 'personalReminder' || chatKinds.includes(kind));
   return mayReturn ? state : consume(state, sourceKey);
 }
@@ -128,7 +128,7 @@ function resume(state: BubbleLifecycleState, now: number): BubbleLifecycleState 
 
 function expandCompact(state: BubbleLifecycleState, now: number): BubbleLifecycleState {
   const { active, compactProactive } = state;
-  // Only its answer ends a reminder.
+  // Only an answer ends a reminder.
   if (!compactProactive || kindOf(active) === 'personalReminder') return state;
   const { descriptor, generation } = compactProactive;
   if (isOver(descriptor, now)) return dropCompact(state);
@@ -199,7 +199,7 @@ function reworded(entry: BubbleEntry, asked: BubblePresentation, now: number): B
   return { ...createEntry(asked, entry.generation, now), id: entry.id, shownAt: entry.shownAt };
 }
 
-/** Whoever says the same once more changes nothing. */
+/** Returns the same state when nothing in the request has changed. */
 function change(
   state: BubbleLifecycleState,
   place: 'active' | 'compactProactive' | 'suspendedUpdate',

@@ -10,11 +10,11 @@ interface AmbientMotionProps {
   onPlayingChange(playing: boolean): void;
 }
 
-/** A gesture of the whole figure. Until it can be seen, the character stays. */
+/** An idle gesture, drawn as a film of the whole figure. The character stays visible until the film is loaded. */
 export function AmbientMotion({ characterId, motion, onPlayingChange }: AmbientMotionProps) {
   const [isPlaying, setPlaying] = useState(false);
   const report = useEffectEvent(onPlayingChange);
-  // In the same picture in which it comes or goes, else there would be none or two of the pet.
+  // Reported in the same frame, or there would be no pet or two of them for a moment.
   useLayoutEffect(() => {
     if (!isPlaying) return;
     report(true);

@@ -26,14 +26,14 @@ import { usePetBehavior } from './usePetBehavior.ts';
 
 interface CharacterViewProps {
   characterId?: CharacterId;
-  /** Its picture has been loaded before, and can be seen at once. */
+  /** Its picture is loaded already and can be shown at once. */
   isPictured?: boolean;
-  /** How the conversation stands. */
+  /** The state of the conversation. */
   status: PetStatus;
   dragging?: boolean;
   /** How the pet leans while its window is dragged, -1 to 1. */
   dragLean?: number;
-  /** A hand has lifted it, and it hangs at this angle. */
+  /** It hangs from the pointer, at this angle. */
   manipulationLifted?: boolean;
   manipulationAngleDeg?: number;
   tossVisual?: TossVisualState;
@@ -41,7 +41,7 @@ interface CharacterViewProps {
   docked?: boolean;
   dockedPatrolling?: boolean;
   alt?: string;
-  /** Every new one pokes the pet. */
+  /** Each new value pokes the pet. */
   tapNonce?: number;
   reactionRequest?: ReactionRequest | null;
   onReactionFinish?(result: ReactionResult): void;
@@ -53,7 +53,7 @@ interface CharacterViewProps {
 const nothing = () => {};
 const cutOuts = { mossbell: cutOut(characterFaces.mossbell), brindel: cutOut(characterFaces.brindel) };
 
-/** The character with its own small life. */
+/** The character: its picture and face, its idle life, and how it reacts. */
 export function CharacterView(props: CharacterViewProps) {
   const {
     characterId = defaultCharacterId,
@@ -98,7 +98,7 @@ export function CharacterView(props: CharacterViewProps) {
   if (art === 'failed')
     return <FallbackPet status={status === 'error' ? 'idle' : status} reducedMotion={reducedMotion} />;
 
-  // Whoever recovers gets up.
+  // While it recovers from a shake, the pet is back on its feet.
   const pose = poseOf(shake.phase === 'reacting' ? shakeReaction : null, isSleeping && !shakeReaction);
   const { body, pieces } = cutOuts[characterId];
   const canMovePieces = profile.supportsLegacyFin || profile.supportsOrnamentMotion;
@@ -196,7 +196,7 @@ export function CharacterView(props: CharacterViewProps) {
   );
 }
 
-/** Marks that rise from a sleeper, each to the place of the next. */
+/** Three "z" above a sleeping pet. Each rises to the place of the next. */
 const Snore = () => (
   <svg className="pet-snore" viewBox="0 0 60 60" aria-hidden="true">
     {[0, 1, 2].map((place) => (
@@ -223,7 +223,7 @@ const leanOf = (lean = 0): CSSProperties => ({
   '--fin-drag-rotation': `${(lean * -3.5).toFixed(2)}deg`,
 });
 
-/** How the pet hangs from a hand or flies. */
+/** The styles of a pet that hangs from the pointer or flies. */
 function manipulationOf(
   { manipulationLifted = false, manipulationAngleDeg = 0, tossVisual = idleTossVisual }: CharacterViewProps,
   characterId: CharacterId,

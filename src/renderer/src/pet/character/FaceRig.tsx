@@ -15,13 +15,13 @@ import type { VisualBehavior } from './petBehavior.ts';
 
 interface Expression {
   eyes?: EyeName;
-  /** How far the lids hang, 0 open to 1 shut, where the character does not say it. */
+  /** How far the lids hang, 0 open to 1 shut. The character's own value by default. */
   lid?: number;
   look?: Point;
   mouth?: MouthName;
 }
 
-/** How the face answers. A mouth that is not named smiles. */
+/** The face of each behavior. Without a named mouth it smiles. */
 const expressions: Partial<Record<VisualBehavior, Expression>> = {
   poked: { eyes: 'happy', mouth: 'open' },
   hovered: { mouth: 'open' },
@@ -32,7 +32,7 @@ const expressions: Partial<Record<VisualBehavior, Expression>> = {
   doze: { lid: 0.5, mouth: 'yawn' },
 };
 
-/** Some characters keep the mouth of their picture, except where it has something to say. */
+/** Some characters keep the mouth of their picture, except in these. */
 const speakingBehaviors: readonly VisualBehavior[] = ['thinking', 'talking', 'error', 'doze'];
 
 const Marks = ({ marks }: { marks: readonly Mark[] }) =>
@@ -54,7 +54,7 @@ const At = ({ place: [x, y], ...rest }: SVGProps<SVGGElement> & { place: Point }
   </g>
 );
 
-/** Takes away what the picture has there. */
+/** Covers an eye or the mouth of the picture with skin. */
 const Patch = ({ place: [cx, cy], size: [width, height], skin }: { place: Point; size: Point; skin: string }) => (
   <ellipse cx={cx} cy={cy} rx={width / 2} ry={height / 2} fill={skin} />
 );
@@ -88,7 +88,7 @@ function Eye({ face, side, expression }: { face: CharacterFace; side: -1 | 1; ex
   );
 }
 
-/** The moving face over the neutral picture, in whose pixels it is drawn. */
+/** The moving face over the neutral picture. Its coordinates are pixels of that picture. */
 export const FaceRig = memo(({ characterId, behavior }: { characterId: CharacterId; behavior: VisualBehavior }) => {
   const face = characterFaces[characterId];
   const { colours, eyeSize, eyes } = face;

@@ -12,14 +12,14 @@ interface FilmProps extends HTMLAttributes<HTMLDivElement> {
 
 const nothing = () => {};
 
-/** Plays once, as soon as its picture is there. To play again it needs a new key. */
+/** Plays a film once, as soon as its picture is loaded. To play again it needs a new key. */
 export function Film({ strip, onStart = nothing, onFailure = nothing, ...rest }: FilmProps) {
   const view = useRef<HTMLDivElement>(null);
   const [film] = useState(strip);
   const { animatedUrl, times } = film;
   const start = useEffectEvent(onStart);
   const fail = useEffectEvent(onFailure);
-  // It ends with the picture in which the pet is back.
+  // A layout effect, so that it ends in the same frame in which the pet is back.
   useLayoutEffect(() => {
     const element = view.current!;
     const lastRow = Math.ceil(times.length / filmAcross) - 1;

@@ -17,8 +17,8 @@ interface PetArtProps {
 }
 
 /**
- * The character's pictures, of which one is seen. The others are there as well: a picture that only gets another
- * address shows the old one for a frame or two, and the move that leads to the new one has begun by then.
+ * The character's pictures, one of them visible. The others stay in the page too: an image with a new `src` shows the
+ * old picture for a frame or two, while the animation of the new pose has already begun.
  */
 export function PetArt({ profile, pose, alt, style, onReady, onFailure, onError }: PetArtProps) {
   const shown = useRef<HTMLImageElement>(null);
@@ -31,11 +31,11 @@ export function PetArt({ profile, pose, alt, style, onReady, onFailure, onError 
       return;
     }
     onReady();
-    // It is seen first: reading it takes as long as drawing a few.
+    // After the picture is on the screen: reading its pixels takes as long as several frames.
     requestAnimationFrame(() =>
       setTimeout(() => {
         try {
-          // Another one may have taken its place.
+          // Another pose may be shown by now.
           if (picture === shown.current) hitWhereDrawn(picture);
         } catch (error) {
           onError(error instanceof Error ? error : new Error(String(error)));
@@ -53,7 +53,7 @@ export function PetArt({ profile, pose, alt, style, onReady, onFailure, onError 
       ref={each === pose ? shown : undefined}
       className="pet-art"
       hidden={each !== pose}
-      // Some pictures come from a plugin, and where they show something is read from their pixels.
+      // Pictures of a plugin have another origin, and the hit test has to read their pixels.
       crossOrigin="anonymous"
       decoding="sync"
       src={profile[each]}

@@ -7,7 +7,7 @@ const Picture = ({ name, url }: { name: string; url: string }) => (
   <img className={`pet-shake-${name}`} src={url} alt="" draggable={false} />
 );
 
-/** Drawn over the character in its own pixels. */
+/** Drawn over the character, which is 155 pixels wide and high. */
 const sketches = {
   dizzy: (
     <>
@@ -58,7 +58,7 @@ interface ShakeDecorationsProps {
   profile: CharacterRendererProfile;
 }
 
-/** What shows how the pet takes a shake. */
+/** Stars, bubbles and the like, which show the pet's reaction to a shake. */
 export function ShakeDecorations({ reaction, profile }: ShakeDecorationsProps) {
   if (reaction === 'feign') return <Picture name="peek" url={profile.feignPeekUrl} />;
   if (reaction === 'echo') {

@@ -11,13 +11,13 @@ import { resolveBundledAssetUrl } from '../../kit/characterResources.ts';
 export const isAmbientMotionId = (behavior: string): behavior is CharacterAmbientMotionId =>
   characterAmbientMotionIds.some((id) => id === behavior);
 
-/** An animation: the picture with all its drawings, and the milliseconds that each of them stands. */
+/** An animation: one picture with all its frames, and the duration of each in milliseconds. */
 export interface FilmStrip {
   animatedUrl: string;
   times: readonly number[];
 }
 
-/** As it is drawn for this display. */
+/** In the resolution of this display. */
 export function filmStripFor(animatedPath: string): FilmStrip {
   const scale = filmScales.find((each) => each >= devicePixelRatio) ?? 2;
   return { animatedUrl: resolveBundledAssetUrl(filmPath(animatedPath, scale)), times: filmTimesOf(animatedPath) };

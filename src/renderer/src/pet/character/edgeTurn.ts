@@ -1,4 +1,4 @@
-/** How the pet is turned at an edge of the screen, to look into it. */
+/** How the pet is turned at an edge of the screen, so that it looks inwards. */
 export interface EdgeTurn {
   mirrored: boolean;
   upsideDown: boolean;

@@ -1,7 +1,7 @@
 import { setCharacterHitTest } from '../characterOutline.ts';
 import { type EdgeTurn, edgeTurnOf } from './edgeTurn.ts';
 
-/** How much there is of each pixel of a picture. */
+/** The opacity of each pixel of a picture. */
 export interface AlphaMask {
   width: number;
   height: number;
@@ -10,10 +10,10 @@ export interface AlphaMask {
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
 
-/** What a mouse can hardly see does not count. */
+/** Fainter pixels, such as shadows, do not take clicks. */
 const leastAlpha = 10;
 
-/** Whether there is something of the picture under a point, when it is drawn in this box, mirrored or upside down. */
+/** Whether the picture is opaque under a point when it fills this box, mirrored or upside down. */
 export function isOnPicture(
   { width, height, alpha }: AlphaMask,
   box: Box,
@@ -37,14 +37,14 @@ function readAlpha(image: HTMLImageElement): AlphaMask {
   if (!context) throw new Error('无法创建角色命中检测画布');
   context.drawImage(image, 0, 0);
   const { data } = context.getImageData(0, 0, width, height);
-  // Its pixels would stay in memory until somebody tidies up.
+  // Frees the pixels at once instead of at the next garbage collection.
   canvas.width = canvas.height = 0;
   const alpha = new Uint8Array(width * height);
   for (let i = 0; i < alpha.length; i++) alpha[i] = data[i * 4 + 3]!;
   return { width, height, alpha };
 }
 
-/** From now on the pet is where this picture shows something of it. Without a mask its whole area counts. */
+/** Takes clicks only where this picture is opaque. Until its pixels are read, its whole area counts. */
 export function hitWhereDrawn(image: HTMLImageElement): void {
   setCharacterHitTest(null);
   const mask = readAlpha(image);

@@ -4,7 +4,7 @@ import { knownCharacterIds } from '../../../../shared/values.ts';
 import { movesFor, playMoves } from './moves.ts';
 import type { VisualBehavior } from './petBehavior.ts';
 
-/** Plays what the pet repeats for some seconds: when something was drawn, and how every part stands in the end. */
+/** Plays the pet's moves for some seconds. Counts the frames that were drawn, and the styles left at the end. */
 function watch(characterId: (typeof knownCharacterIds)[number], behavior: VisualBehavior, seconds: number) {
   const clock = new ManualClock();
   const pictures = new Set<number>();

@@ -4,43 +4,42 @@ import type { PageTime } from '../gestures/turns.ts';
 import type { PetStatus, VisualBehavior } from './petBehavior.ts';
 
 /**
- * What the pet repeats. An animation without an end would keep the processor busy also between two breaths; these
- * moves are drawn step by step, and nothing is drawn until the next one.
+ * The pet's repeated moves. An endless CSS animation keeps the processor busy even between two breaths; these moves
+ * are drawn step by step, and nothing is drawn in between.
  */
 
-/** In milliseconds. */
-export const gentleBeat = 100;
+export const gentleBeatMs = 100;
 
-/** What goes on for a while moves on common beats, so that one picture shows all of it. */
-export function untilBeat(time: PageTime, beat: number): number {
-  const left = beat - (time.now() % beat);
-  // A timer may be early.
-  return left < beat / 4 ? left + beat : left;
+/** Milliseconds until the next multiple of `beatMs`. Moves keep to these, so that one frame draws the steps of all. */
+export function untilBeat(time: PageTime, beatMs: number): number {
+  const left = beatMs - (time.now() % beatMs);
+  // The timer may have fired just before the beat that it was set for.
+  return left < beatMs / 4 ? left + beatMs : left;
 }
 
-/** What a move changes: the elements that have a part, and the style by which it is moved. */
+/** The selector of each part that moves, and the style property that moves it. */
 const parts = {
   figure: ['.pet-figure', 'transform'],
-  /** The fin, or the large and the small ornament. */
+  /** The fin or the large ornament; `smallPiece` is the small ornament. */
   piece: ['.pet-piece-0', 'transform'],
   smallPiece: ['.pet-piece-1', 'transform'],
   mouth: ['.pet-mouth', 'transform'],
   eyes: ['.pet-eyes', 'transform'],
   snore: ['.pet-snore', '--rise'],
-  /** The style sheet knows in which direction there is an edge to walk along. */
+  /** The style sheet applies it along the edge that the pet walks on. */
   stroll: ['.pet-figure', '--stroll'],
 } as const;
 
-/** How a part stands when a share of the move is over. */
+/** The value of the style property after a share of the move, 0 to 1. */
 type Pose = (share: number) => string;
 
 export interface Move {
   periodMs: number;
-  /** For so long it is drawn; it rests for what is left of the period. */
+  /** The moving part of the period; the pet rests for the remainder. */
   drawnMs: number;
   stepMs: number;
   poses: Partial<Record<keyof typeof parts, Pose>>;
-  /** After so many times it is enough. */
+  /** How often the move is played. Without a limit by default. */
   times?: number;
   startsAfterMs?: number;
 }
@@ -74,14 +73,14 @@ const hop =
 const blink: Pose = (share) => `scaleY(${(1 - 0.9 * swell(share)).toFixed(3)})`;
 const chew: Pose = (share) => `scaleY(${(1 - 0.6 * swell(share)).toFixed(3)})`;
 
-/** As the pet moves at rest: shortly, with a pause until the next time. */
+/** A short move, and then a pause. */
 const atRest = (periodMs: number, poses: Move['poses'], steps = 5, stepMs = 90): Move => ({
   periodMs,
   drawnMs: steps * stepMs,
   stepMs,
   poses,
 });
-/** Without a pause, for as long as something goes on. The mouth needs four steps to speak. */
+/** A move without a pause. The step is short because a speaking mouth needs four of them. */
 const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs = 65): Move => ({
   periodMs,
   drawnMs: periodMs,
@@ -89,8 +88,8 @@ const lively = (periodMs: number, poses: Move['poses'], times?: number, stepMs =
   poses,
   times,
 });
-/** What moves by a few pixels only looks the same with fewer steps. */
-const gentle = (periodMs: number, poses: Move['poses'], times?: number) => lively(periodMs, poses, times, gentleBeat);
+/** With fewer steps, which nobody notices when something moves by a few pixels only. */
+const gentle = (periodMs: number, poses: Move['poses'], times?: number) => lively(periodMs, poses, times, gentleBeatMs);
 
 type Moves = Readonly<Record<CharacterId, readonly Move[]>>;
 
@@ -101,7 +100,7 @@ const calm: Moves = {
 
 const asleep = [atRest(5000, { figure: breathe(0.035), snore: (share) => share.toFixed(3) }, 3, 280)];
 
-// A pointer that was left lying on the pet does not excite it for ever.
+// The pet calms down when the pointer stays on it.
 const noticingMs = 8800;
 const calmAgain = (id: CharacterId) => calm[id].map((move) => ({ ...move, startsAfterMs: noticingMs + 500 }));
 
@@ -138,11 +137,11 @@ const byBehavior: Partial<Record<VisualBehavior, Moves>> = {
 };
 
 const stroll: Pose = (share) => `${(3 * Math.sin(2 * Math.PI * share)).toFixed(2)}px`;
-// The window moves too, by sixty pixels a second: nobody sees more steps than these.
+// The window moves too, by sixty pixels a second, so nobody would notice more steps.
 const strolling = [lively(3200, { stroll }, undefined, 400)];
 const hanging = [lively(2200, { figure: rock(6) })];
 
-/** What the pet does that stands in for the character. */
+/** The moves of `FallbackPet`. */
 export const standInMoves: Readonly<Record<Exclude<PetStatus, 'error'>, readonly Move[]>> = {
   idle: [atRest(3600, { figure: bob(3) }, 8)],
   thinking: [lively(1700, { figure: rock(3) })],
@@ -152,7 +151,7 @@ export const standInMoves: Readonly<Record<Exclude<PetStatus, 'error'>, readonly
 interface MoveOccasion {
   characterId: CharacterId;
   behavior: VisualBehavior;
-  /** It hangs from a hand. */
+  /** It hangs from the pointer. */
   isHeld: boolean;
   isOnPatrol: boolean;
 }
@@ -162,7 +161,7 @@ export function movesFor({ characterId, behavior, isHeld, isOnPatrol }: MoveOcca
   return isOnPatrol ? strolling : (byBehavior[behavior]?.[characterId] ?? []);
 }
 
-/** Plays moves until it is told to end; then every part stands as its style sheet has it. */
+/** Plays moves until the returned function is called, which also takes their styles away. */
 export function playMoves(view: Element, moves: readonly Move[], time: PageTime): Off {
   return together(...moves.map((move) => playMove(view, move, time)));
 }

@@ -1,7 +1,7 @@
 import type { CharacterAmbientMotionId } from '../../../../shared/characterResources/catalog.ts';
 import { clampShare } from '../../../../shared/curves.ts';
 
-/** What the pet is about when nobody tells it what to do. */
+/** What the pet does by itself: blink, stir, doze off and wake up. */
 
 /** All in milliseconds. */
 export const idleMotionTiming = {
@@ -39,11 +39,11 @@ export interface PetBehaviorState {
   asleep: boolean;
   ambient: AmbientGesture | 'calm';
   idlePhase: 'awake' | QuietPhase | 'sleeping';
-  /** Counts gestures: each starts its picture anew. */
+  /** Counts gestures, so that the same one plays again. */
   ambientRevision: number;
   blinking: boolean;
   reducedMotion: boolean;
-  /** Counts what was done to the pet: each starts the way to sleep anew. */
+  /** Counts interactions. Each restarts the time until the pet falls asleep. */
   activityRevision: number;
 }
 
@@ -84,7 +84,7 @@ function changesOf(state: PetBehaviorState, event: PetBehaviorEvent): Partial<Pe
     case 'hover-changed':
       return { hovered: event.hovered };
     case 'poke-changed':
-      // Whoever is poked is awake.
+      // A poke ends the waking up.
       return { poked: event.poked, waking: state.waking && !event.poked };
     case 'wake-finished':
       return { waking: false };
@@ -111,17 +111,17 @@ export function petBehaviorReducer(state: PetBehaviorState, event: PetBehaviorEv
 
 export type PetStatus = 'idle' | 'thinking' | 'talking' | 'error';
 
-/** What goes on around the pet. */
+/** What decides from outside what the pet does. */
 export interface PetSituation {
-  /** How the conversation stands. */
+  /** The state of the conversation. */
   status: PetStatus;
   dragging: boolean;
   docked: boolean;
-  /** Something else is played: the pet does nothing of its own. */
+  /** A sticker or a reaction to a shake is playing, so the pet does nothing by itself. */
   suspended: boolean;
 }
 
-/** Something that the pet does by itself. The wait begins anew whenever `since` is another. */
+/** Events that come after a while. The wait starts again whenever `since` changes. */
 export interface PetPlan {
   since: string;
   afterMs: (random: () => number) => number;
@@ -196,7 +196,7 @@ function planBlink(state: PetBehaviorState, { dragging, docked, suspended }: Pet
   };
 }
 
-/** All that the pet is going to do by itself. */
+/** The next events of sleep, pokes, waking, gestures and blinks. */
 export const planBehavior = (state: PetBehaviorState, situation: PetSituation) => ({
   sleep: planSleep(state, situation),
   poke: state.poked ? soon('poked', pokeMs, { type: 'poke-changed', poked: false }) : null,
@@ -217,7 +217,7 @@ export interface PetVisualPlan {
   canGaze: boolean;
 }
 
-/** What is to be seen of all that the pet does at the same time. */
+/** Of all that the pet does at the same time, the one thing that it shows. */
 export function planPetVisual(
   { poked, waking, hovered, asleep, ambient, reducedMotion }: PetBehaviorState,
   { status, dragging, docked }: PetSituation,

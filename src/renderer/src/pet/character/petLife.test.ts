@@ -5,7 +5,7 @@ import { PetLife } from './petLife.ts';
 
 const quiet: PetSituation = { status: 'idle', dragging: false, docked: false, suspended: false };
 
-/** A pet that is watched: what there was to see, each with the seconds at which it began. */
+/** A pet with a log of what it showed, and at which second that began. */
 function watchPet() {
   const clock = new ManualClock();
   let motion = { isReduced: false, changed: () => {} };
@@ -45,7 +45,7 @@ function watchPet() {
       motion = { ...motion, isReduced: true };
       motion.changed();
     },
-    /** What was seen since it was last asked. */
+    /** Lets time pass, and returns what was logged since the last call. */
     seen(seconds: number) {
       clock.advance(seconds * 1000);
       return seen.splice(0);

@@ -10,7 +10,7 @@ import {
   planBehavior,
 } from './petBehavior.ts';
 
-interface PetLifeSurroundings {
+interface PetLifeGiven {
   time: PageTime;
   /** From 0 to below 1. */
   random(): number;
@@ -18,22 +18,22 @@ interface PetLifeSurroundings {
   onReducedMotionChange(listener: () => void): Off;
 }
 
-/** The pet's own small life: it blinks, stirs and dozes off, and notices what is done to it. */
+/** Runs the behavior in petBehavior.ts: applies events and waits for those that are planned. */
 export class PetLife extends Live<PetBehaviorState> {
-  readonly #around: PetLifeSurroundings;
+  readonly #given: PetLifeGiven;
   readonly #waits = new Map<string, { since: string; end: Off }>();
   #situation: PetSituation = { status: 'idle', dragging: false, docked: false, suspended: false };
   #pokeFrame: Off = () => {};
 
-  constructor(around: PetLifeSurroundings) {
-    super(calmBehavior(around.prefersReducedMotion()));
-    this.#around = around;
+  constructor(given: PetLifeGiven) {
+    super(calmBehavior(given.prefersReducedMotion()));
+    this.#given = given;
   }
 
   start(): Off {
     const followMotion = () =>
-      this.#happen({ type: 'reduced-motion-changed', reduced: this.#around.prefersReducedMotion() });
-    const end = this.#around.onReducedMotionChange(followMotion);
+      this.#happen({ type: 'reduced-motion-changed', reduced: this.#given.prefersReducedMotion() });
+    const end = this.#given.onReducedMotionChange(followMotion);
     followMotion();
     return () => {
       end();
@@ -43,7 +43,7 @@ export class PetLife extends Live<PetBehaviorState> {
     };
   }
 
-  /** Takes notice of what goes on around the pet. */
+  /** Takes the new situation. A drag, a conversation and an edge of the screen keep the pet awake. */
   face(situation: PetSituation): void {
     const { status, dragging, docked } = this.#situation;
     this.#situation = situation;
@@ -53,11 +53,11 @@ export class PetLife extends Live<PetBehaviorState> {
     else this.#happen();
   }
 
-  /** Each tap pokes the pet anew. */
+  /** The poke is shown one frame later, so that a second tap restarts its animation. */
   readonly tap = (): void => {
     this.#pokeFrame();
     this.#happen({ type: 'interacted' }, { type: 'poke-changed', poked: false });
-    this.#pokeFrame = this.#around.time.nextFrame(() => this.#happen({ type: 'poke-changed', poked: true }));
+    this.#pokeFrame = this.#given.time.nextFrame(() => this.#happen({ type: 'poke-changed', poked: true }));
   };
 
   readonly pointerEnter = (): void => this.#happen({ type: 'hover-changed', hovered: true }, { type: 'interacted' });
@@ -66,7 +66,7 @@ export class PetLife extends Live<PetBehaviorState> {
 
   #happen(...events: PetBehaviorEvent[]): void {
     this.become(events.reduce(petBehaviorReducer, this.state));
-    const { time, random } = this.#around;
+    const { time, random } = this.#given;
     const due: PetBehaviorEvent[] = [];
     for (const [name, plan] of Object.entries(planBehavior(this.state, this.#situation))) {
       const wait = this.#waits.get(name);

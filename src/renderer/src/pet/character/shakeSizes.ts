@@ -1,6 +1,6 @@
 import type { ShakeImpulse } from '../petShakeDizzy/shakeState.ts';
 
-/** How far the pet moves after a shake: the harder it was, the farther, and in the direction in which it ended. */
+/** Distances and angles of the shake animations. They grow with the shake, and follow its last direction. */
 export function shakeSizes({ direction, intensity }: ShakeImpulse): Record<`--shake-${string}`, string> {
   const echoTravel = Math.round(direction * (30 + 22 * intensity));
   const echoTurn = direction * (3.2 + 2.4 * intensity);

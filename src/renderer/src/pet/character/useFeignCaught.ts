@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useState } from 'react';
 
-/** For so long the pet may be looked at without noticing. */
+/** The pet falls over first, and is not caught while it does. */
 const unnoticedMs = 1180;
 
-/** Whoever comes near while the pet plays dead has caught it. */
+/** True once the pointer moves near a pet that plays dead. */
 export function useFeignCaught(view: RefObject<HTMLElement | null>, isFeigning: boolean): boolean {
   const [isCaught, setCaught] = useState(false);
   useEffect(() => {

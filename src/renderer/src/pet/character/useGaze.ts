@@ -3,14 +3,14 @@ import { clamp } from '../../../../shared/curves.ts';
 import type { Off } from '../../../../shared/emitter.ts';
 import { pageTime } from '../pageTime.ts';
 import { edgeTurnOf } from './edgeTurn.ts';
-import { gentleBeat, untilBeat } from './moves.ts';
+import { gentleBeatMs, untilBeat } from './moves.ts';
 
-/** How far the lights in the eyes wander. */
+/** How far the highlights in the eyes move. */
 const reachPx = { x: 1.8, y: 1.4 };
-/** Nobody sees the lights move by less, and each look draws the character's picture anew. */
+/** Smaller moves cannot be seen, and each one repaints the character. */
 const stepPx = 0.4;
 
-/** The eyes follow the pointer, without drawing the component anew. */
+/** The eyes follow the pointer. Styles are set directly, since rendering the component costs more. */
 export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean): void {
   const look = useEffectEvent((pointer: { x: number; y: number } | null) => {
     const element = view.current;
@@ -50,7 +50,7 @@ export function useGaze(view: RefObject<HTMLElement | null>, isAllowed: boolean)
       'pointermove',
       ({ clientX: x, clientY: y }) => {
         newest = { x, y };
-        forgetLook ??= pageTime.after(untilBeat(pageTime, gentleBeat), () => {
+        forgetLook ??= pageTime.after(untilBeat(pageTime, gentleBeatMs), () => {
           forgetLook = undefined;
           look(newest);
         });

@@ -3,8 +3,8 @@ import type { CharacterId } from '../../../../shared/values.ts';
 import { getCharacterRendererProfile } from '../../kit/characterResources.ts';
 
 /**
- * The last character stays until there is a picture of the next one: nobody sees the place empty.
- * The first one comes when it is known who that is.
+ * The last character stays until the picture of the next one is loaded, so that the place is never empty.
+ * At the start nothing is shown until the user's character is known.
  */
 export function useReadyCharacter(characterId: CharacterId, isKnown: boolean) {
   const [shown, setShown] = useState({ characterId, isPictured: false });

@@ -9,19 +9,19 @@ import type { Composer } from './composer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
 
 interface ChatFieldProps {
-  /** Without its place the composer keeps what was begun. */
+  /** False hides the field, but keeps the draft. */
   isOffered: boolean;
   composer: Composer;
   language: Language;
   petName: string;
-  /** The pet is answering, or asks something first. What is written meanwhile waits in the field. */
+  /** Nothing can be sent now. What is typed meanwhile stays in the field. */
   isBusy: boolean;
-  /** True when the text was taken. */
+  /** Resolves to true when the text was taken. */
   onSend(text: string): Promise<boolean>;
   onFocusChange(isFocused: boolean): void;
 }
 
-/** The place below the pet where the user speaks to it. */
+/** The chat input below the pet. */
 export function ChatField({ isOffered, composer, language, petName, isBusy, onSend, onFocusChange }: ChatFieldProps) {
   const texts = petTexts[language];
   const draft = useDraft();
@@ -36,7 +36,7 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
     if (phase === 'expanded') input.current?.focus();
   }, [phase]);
 
-  // A field that folds or goes away under the cursor never says that it has lost the keyboard.
+  // A focused field that is folded or removed fires no blur event.
   const isOpen = isOffered && visual === 'composer';
   useEffect(() => {
     onFocusChange(isOpen && document.activeElement === input.current);
@@ -66,7 +66,7 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
         <button
           type="button"
           className="dock-launcher"
-          // The keyboard is in the field.
+          // The folded field takes the focus, and Enter opens it.
           tabIndex={-1}
           title={texts.openComposer}
           aria-label={texts.openComposer}
@@ -92,19 +92,19 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
           value={draft.state}
           placeholder={texts.inputPlaceholder(petName)}
           onChange={({ target }) => {
-            // It may have folded under the hands of somebody who writes on.
+            // The field may have folded while the user was typing.
             composer.open();
             draft.write(target.value);
             onFocusChange(true);
           }}
           onKeyDown={onKeyDown}
-          // It was about to fold, and is wanted again.
+          // Keeps a field open that was about to fold.
           onPointerDown={composer.open}
           onCompositionStart={() => setComposing(true)}
           onCompositionEnd={() => setComposing(false)}
           onFocus={() => onFocusChange(isOpen)}
           onBlur={() => {
-            // A word that is left in the middle has no other end.
+            // An unfinished word gets no compositionend event.
             setComposing(false);
             onFocusChange(false);
           }}

@@ -28,7 +28,7 @@ export class Composer extends Live<ComposerState> {
     return mode === 'always' || phase === 'expanded' ? 'composer' : 'launcher';
   }
 
-  /** On demand, and can be put away. */
+  /** The user has opened it, and can close it. */
   get isOpened(): boolean {
     return this.state.mode === 'compact' && this.state.phase === 'expanded';
   }
@@ -52,7 +52,7 @@ export class Composer extends Live<ComposerState> {
     const { collapseDeadline, generation } = this.state;
     if (collapseDeadline === null) return;
     const left = Math.max(0, collapseDeadline - this.#clock.now());
-    // The time is up then, whatever the user does to the clock.
+    // `now` is the deadline itself, since the system's clock may have been changed.
     this.#disarm = this.#clock.after(left, () =>
       this.#apply({ type: 'collapse-deadline', generation, now: collapseDeadline }),
     );

@@ -10,7 +10,7 @@ export interface ComposerState {
   dragging: boolean;
   /** When it folds after a message was sent, in milliseconds since the epoch. */
   collapseDeadline: number | null;
-  /** Rises with every change of the deadline. */
+  /** Rises with every change of the deadline, so that the event of an old one is ignored. */
   generation: number;
 }
 
@@ -23,7 +23,7 @@ export type ComposerEvent =
   | { type: 'collapse-deadline'; generation: number; now: number }
   | { type: 'mode-changed'; mode: DockMode };
 
-/** Time for one more thought after a message was sent. */
+/** After a message was sent. Leaves time to type another. */
 export const foldDelayMs = 1500;
 
 export const createComposer = (mode: DockMode = 'compact'): ComposerState => ({
@@ -77,6 +77,6 @@ const collapse = (state: ComposerState): ComposerState => ({
   composing: false,
 });
 
-/** Whoever goes on writing keeps the composer open. */
+/** Typing keeps the composer open. */
 const stayFor = (isWriting: boolean, state: ComposerState): ComposerState =>
   isWriting && state.collapseDeadline !== null ? withDeadline(state, null) : state;

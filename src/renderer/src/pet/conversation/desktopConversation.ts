@@ -13,23 +13,23 @@ import { ConversationFeed } from '../../kit/conversationFeed.ts';
 import { Live } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 
-/** What the pet shows of the chat: the one running request that came from this desktop. */
+/** The part of the chat that the pet shows: one request, which came from this desktop. */
 export interface DesktopConversationState {
   available: boolean;
   status: 'idle' | 'thinking' | 'streaming' | 'error';
-  /** As far as it has come, or whole. */
+  /** The reply so far. */
   reply: string;
-  /** Names the bubble in which the request is shown. */
+  /** The key of the bubble that shows the request. */
   presentationKey: string | null;
   error: AppErrorPayload | null;
-  /** What the pet says now of its own accord. */
+  /** What the pet says by itself. */
   proactivePrompt: ProactivePrompt | null;
 }
 
 const quiet = { status: 'idle', reply: '', presentationKey: null, error: null } as const;
 const chatFailed: AppErrorPayload = { code: 'CHAT_FAILED' };
 
-export interface DesktopConversationSurroundings {
+export interface DesktopConversationGiven {
   api: Pick<
     PetApi,
     | 'isConversationAvailable'
@@ -43,7 +43,7 @@ export interface DesktopConversationSurroundings {
     | 'dismissProactivePrompt'
   >;
   clock: Clock;
-  /** The pet begins to think about a request, and comes to an end with that. Each is told once a request. */
+  /** The pet starts thinking about a request, and stops when words arrive or the request ends. Each once a request. */
   onDesktopRequestStarted?(key: string): void;
   onDesktopRequestReady?(key: string): void;
 }
@@ -51,36 +51,36 @@ export interface DesktopConversationSurroundings {
 type Answer = Awaited<ReturnType<PetApi['sendConversation']>>;
 
 export class DesktopConversation extends Live<DesktopConversationState> {
-  readonly #around: DesktopConversationSurroundings;
-  /** The request that is followed. */
+  readonly #given: DesktopConversationGiven;
+  /** The request that is shown. */
   #requestId: string | null = null;
   /** The number of the local request that main has not answered yet. */
   #pending: number | null = null;
   #lastLocal = 0;
   #failedReads = 0;
   #thinkingKey: string | null = null;
-  /** The question that the text on its way answers. It comes back if that text does not arrive. */
+  /** The question that the text being sent answers. It comes back if main refuses the text. */
   #heldSeed: ProactivePrompt | null = null;
   #forgetExpiry: Off = () => {};
-  /** Of the pet by itself. Outdated, when it has become another one meanwhile. */
+  /** The pet is introducing itself. Outdated when the user has since chosen another pet or name. */
   #introduction: 'none' | 'current' | 'outdated' = 'none';
-  /** Followed while there is a chat. */
+  /** Runs while the chat is available. */
   readonly #feed: ConversationFeed;
   #leaveFeed: Off = () => {};
 
-  constructor(around: DesktopConversationSurroundings) {
+  constructor(given: DesktopConversationGiven) {
     super({ available: false, ...quiet, proactivePrompt: null });
-    this.#around = around;
+    this.#given = given;
     this.#feed = new ConversationFeed({
-      api: around.api,
-      clock: around.clock,
+      api: given.api,
+      clock: given.clock,
       hear: (snapshot, event) => this.#hear(snapshot, event),
       miss: () => this.#miss(),
     });
   }
 
   start(): Off {
-    const { api, clock } = this.#around;
+    const { api, clock } = this.#given;
     const availability = new MainValue(
       { ask: api.isConversationAvailable, listen: api.onConversationAvailabilityChanged },
       clock,
@@ -93,7 +93,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     );
   }
 
-  /** True when main has taken the text. Any other still belongs to whoever typed it. */
+  /** True when main has taken the text. Otherwise the chat field keeps it. */
   readonly send = async (text: string, reminderBypassToken?: string): Promise<boolean> => {
     const trimmed = text.trim();
     if (!trimmed || !this.#isFree()) return false;
@@ -109,10 +109,10 @@ export class DesktopConversation extends Live<DesktopConversationState> {
       ...(reminderBypassToken && { reminderBypassToken }),
       ...(seed && { proactivePromptId: seed.id }),
     };
-    return this.#await(local, this.#around.api.sendConversation(request));
+    return this.#await(local, this.#given.api.sendConversation(request));
   };
 
-  /** The pet presents itself, and begins anew when it is in the middle of that. */
+  /** The pet introduces itself. If it is already doing so, it starts again. */
   readonly introduce = (): void => {
     if (this.#introduction !== 'none') {
       this.#introduction = 'outdated';
@@ -122,7 +122,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     if (!this.#isFree()) return;
     this.dismissProactivePrompt();
     this.#introduction = 'current';
-    void this.#await(this.#begin(), this.#around.api.introduceConversation());
+    void this.#await(this.#begin(), this.#given.api.introduceConversation());
   };
 
   get isIntroducing(): boolean {
@@ -130,10 +130,10 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   }
 
   readonly cancel = (): void => {
-    if (this.#requestId) this.#around.api.cancelConversation(this.#requestId).catch(() => {});
+    if (this.#requestId) this.#given.api.cancelConversation(this.#requestId).catch(() => {});
   };
 
-  /** Forgets what was said last. */
+  /** Forgets the last reply or error. */
   readonly reset = (): void => this.patch(quiet);
 
   readonly acknowledgeError = (): void => {
@@ -144,7 +144,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     const { proactivePrompt } = this.state;
     if (!proactivePrompt) return;
     this.#takePrompt(null);
-    this.#around.api.dismissProactivePrompt(proactivePrompt.id).catch(() => {});
+    this.#given.api.dismissProactivePrompt(proactivePrompt.id).catch(() => {});
   };
 
   #isFree(): boolean {
@@ -168,7 +168,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
       }
       return false;
     }
-    // Usually the event that it has begun comes first. Without that, it may be over unseen.
+    // The event that the request has started usually comes first. If it was lost, the end may be lost too.
     if (local === this.#pending) {
       this.#follow(result.requestId);
       void this.#feed.ask();
@@ -187,18 +187,18 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   #end(): void {
     this.#follow(null);
     this.#think(null);
-    // Whoever ends it first shows how it ended.
+    // After the caller has shown how the request ended.
     if (this.#introduction === 'outdated') queueMicrotask(this.introduce);
     this.#introduction = 'none';
   }
 
-  /** Tells whoever watches for which request the pet is thinking. */
+  /** Reports which request the pet is thinking about. */
   #think(key: string | null): void {
     if (key === this.#thinkingKey) return;
     const before = this.#thinkingKey;
     this.#thinkingKey = key;
-    if (before) this.#around.onDesktopRequestReady?.(before);
-    if (key) this.#around.onDesktopRequestStarted?.(key);
+    if (before) this.#given.onDesktopRequestReady?.(before);
+    if (key) this.#given.onDesktopRequestStarted?.(key);
   }
 
   #setAvailable(available: boolean): void {
@@ -239,7 +239,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
     else this.patch(quiet);
   }
 
-  /** Nothing is running, so whatever was followed has ended unseen. */
+  /** Nothing is running: the event that ended the shown request was lost. */
   #forget(): void {
     this.#think(null);
     if (this.#requestId === null) return;
@@ -248,7 +248,7 @@ export class DesktopConversation extends Live<DesktopConversationState> {
   }
 
   #miss(): void {
-    // A request of our own will be answered; any other may have ended unseen.
+    // Main still answers a request of our own. The end of any other may have been missed.
     if (this.#pending !== null) return;
     this.#end();
     this.#failedReads += 1;
@@ -257,9 +257,9 @@ export class DesktopConversation extends Live<DesktopConversationState> {
 
   #takePrompt(prompt: ProactivePrompt | null): void {
     this.#forgetExpiry();
-    const left = prompt ? Date.parse(prompt.expiresAt) - this.#around.clock.now() : 0;
+    const left = prompt ? Date.parse(prompt.expiresAt) - this.#given.clock.now() : 0;
     if (prompt && left > 0) {
-      this.#forgetExpiry = this.#around.clock.after(left, this.dismissProactivePrompt);
+      this.#forgetExpiry = this.#given.clock.after(left, this.dismissProactivePrompt);
       this.patch({ proactivePrompt: prompt });
     } else this.patch({ proactivePrompt: null });
   }

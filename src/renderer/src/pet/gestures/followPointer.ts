@@ -7,7 +7,7 @@ export const sampleOf = ({ pointerId, screenX, screenY, clientX, clientY }: Poin
   pageCorner: { x: screenX - clientX, y: screenY - clientY },
 });
 
-/** Older WebKits know only where the pointer is now. */
+/** Every point that the browser merged into one event. Older WebKits do not tell them. */
 const wayOf = (event: PointerEvent) =>
   event.getCoalescedEvents?.().map(({ screenX, screenY, timeStamp }) => ({
     point: { x: screenX, y: screenY },
@@ -16,7 +16,7 @@ const wayOf = (event: PointerEvent) =>
 
 const isOnCharacter = ({ target }: Event) => target instanceof Element && target.closest('.pet-drag') !== null;
 
-/** A gesture begins on the pet, but goes on and ends wherever the pointer is. */
+/** Passes the pointer's events to the pet. A gesture begins on the pet, but may go on and end anywhere. */
 export function followPointer(pet: PetInteractions): Off {
   const attention = new AbortController();
   const { signal } = attention;
@@ -29,7 +29,7 @@ export function followPointer(pet: PetInteractions): Off {
     pet.end(reason);
   };
   addEventListener('blur', () => interrupt('blur'), { signal });
-  // The release goes to the menu.
+  // The menu takes the release, and the page hears nothing of it.
   addEventListener('contextmenu', () => interrupt('pointer-cancel'), { signal });
   document.addEventListener(
     'visibilitychange',

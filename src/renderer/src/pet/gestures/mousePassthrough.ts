@@ -5,10 +5,10 @@ import { hitTestCharacter, onCharacterOutlineChange } from '../characterOutline.
 import { petApi } from '../petApi.ts';
 import type { PetInteractionState } from './petInteractions.ts';
 
-/** What the pet's window does with clicks: take them where there is something to click, take all, or take none. */
+/** Whether the pet's window takes clicks: only on something to click, everywhere, or nowhere. */
 export type MousePassthroughMode = 'auto' | 'capture' | 'ignore';
 
-/** As long as a poked character moves, and a little longer. */
+/** A poked character moves under the pointer for so long, and a little longer to be sure. */
 const passthroughReleaseDelayMs = idleMotionTiming.pokeMs + 80;
 
 const clickable = '.bubble, .bubble-compact-wrap, .dock, .reminder-proposal-card, .docked-reminder-card';
@@ -32,7 +32,7 @@ interface Place {
   y: number;
 }
 
-/** Where the pointer is on the page, whatever the window does with its clicks. */
+/** The pointer's place on the page, also while the window ignores clicks. */
 function usePointerPlace(): RefObject<Place | null> {
   const place = useRef<Place>(null);
   useEffect(() => {
@@ -51,6 +51,7 @@ function usePointerPlace(): RefObject<Place | null> {
   return place;
 }
 
+/** Lets clicks through to the desktop, except on the character and on what can be clicked. */
 function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer: RefObject<Place | null>): Off {
   const attention = new AbortController();
   const { signal } = attention;
@@ -79,7 +80,7 @@ function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer:
   look();
   addEventListener('mousemove', look, { signal });
   document.documentElement.addEventListener('mouseleave', look, { signal });
-  // A pet that comes home, out of its edge or wakes up may find the pointer resting on it.
+  // The pet may also move or change under a pointer that rests.
   addEventListener('resize', look, { signal });
   signal.addEventListener('abort', onCharacterOutlineChange(look));
   addEventListener(

@@ -7,7 +7,7 @@ import { idleTossVisual, type LiftMode, type LiftStartResult } from '../../../..
 import type { BubbleDriftVisual } from '../petLongPressModes/bubbleDrift/bubbleDriftModel.ts';
 import { longPressModes } from '../petLongPressModes/longPressModes.ts';
 import type { SceneProps } from '../petLongPressModes/sceneMode.ts';
-import { PetInteractions, type PetSurroundings } from './petInteractions.ts';
+import { PetInteractions, type PetInteractionsGiven } from './petInteractions.ts';
 
 const stage = { displayId: 1, width: 1920, height: 1080, homeAnchor: { x: 0.5, y: 0.5 } };
 const packsWith = (...ids: LongPressModeId[]) => ({
@@ -15,7 +15,7 @@ const packsWith = (...ids: LongPressModeId[]) => ({
   longPressModes: defaultInteractionPackRegistry.longPressModes.filter(({ id }) => ids.includes(id)),
 });
 
-/** The pet on a desk: a page with its pointer, and a main process that lends its window and takes its time. */
+/** The pet with a pointer, and a stand-in for the main process, which answers after a delay. */
 class Desk {
   readonly clock = new ManualClock(1000);
   readonly calls: string[] = [];
@@ -61,7 +61,7 @@ class Desk {
     this.#push('idle');
   }
 
-  #main(): PetSurroundings['api'] {
+  #main(): PetInteractionsGiven['api'] {
     const answer = <Answer>(call: string, act: () => Answer) => {
       this.calls.push(call);
       const result = act();
@@ -97,7 +97,7 @@ class Desk {
     };
   }
 
-  /** Time in steps of a frame, with everything that is answered on the way. */
+  /** Advances the clock frame by frame, and lets promises resolve in between. */
   async wait(milliseconds: number) {
     for (let left = milliseconds; left > 0; left -= 16) {
       this.clock.advance(Math.min(16, left));
@@ -262,7 +262,7 @@ test('another button that comes and goes during a game neither ends it nor holds
   for (const buttons of [5, 4]) desk.pet.move(desk.sample, buttons);
   expect(desk.pet.state.longPressMode).toBe('burrow');
   expect(desk.pet.state.dragging).toBe(true);
-  // Its own button went first, which a page hears as a move.
+  // The button that began goes up first. With another one still down, that is a move event.
   desk.pet.move(desk.sample, 1);
   desk.release();
   expect(desk.pet.state.dragging).toBe(false);

@@ -1,11 +1,12 @@
 import { clamp } from '../../../../shared/curves.ts';
-import { Emitter, type Off } from '../../../../shared/emitter.ts';
+import type { Off } from '../../../../shared/emitter.ts';
 import {
   defaultInteractionPackRegistry,
   type InteractionPackRegistry,
   type LongPressModeId,
 } from '../../../../shared/interactionPacks.ts';
 import { idleTossVisual, type ScreenPoint, type TossVisualState } from '../../../../shared/petWindow.ts';
+import { Live } from '../../kit/live.ts';
 import { LongPresses } from '../petLongPressModes/longPresses.ts';
 import type { HeldPointer, LongPressHost, LongPressMode, ShownScene } from '../petLongPressModes/longPressRun.ts';
 import {
@@ -31,7 +32,7 @@ import { isQuickRepress, isQuickTap, type QuickTap, quickRepressLongPressMs } fr
 import { type Turn, Turns } from './turns.ts';
 import { WindowDrag, type WindowDragApi } from './windowDrag.ts';
 
-/** All that the page shows of the hand on the pet. */
+/** What the page shows of gestures on the pet. */
 export interface PetInteractionState {
   /** The pointer holds the pet. */
   dragging: boolean;
@@ -48,7 +49,7 @@ export interface PetInteractionState {
   shake: ShakeState;
 }
 
-/** In the air, or in a game. */
+/** The pet is tossed or in a long-press mode. */
 export const isAtPlay = ({ scene, tossVisual }: Pick<PetInteractionState, 'scene' | 'tossVisual'>): boolean =>
   scene !== null || tossVisual.phase !== 'idle';
 
@@ -85,27 +86,25 @@ interface Press {
   shaking?: ShakeDetectorState;
 }
 
-export interface PetInteractionOptions {
+export interface PetInteractionSettings {
   liftEnabled: boolean;
   shakeEnabled: boolean;
   interactionPacks: InteractionPackRegistry;
 }
 
-export interface PetSurroundings extends Pick<LongPressHost, 'time' | 'prefersReducedMotion' | 'defaultPetStage'> {
+export interface PetInteractionsGiven extends Pick<LongPressHost, 'time' | 'prefersReducedMotion' | 'defaultPetStage'> {
   api: LongPressHost['api'] & WindowDragApi;
   random(): number;
   modes: Readonly<Record<LongPressModeId, LongPressMode>>;
 }
 
-/** Turns what the pointer does to the pet into taps, drags, long presses and shakes, and ends each of them cleanly. */
-export class PetInteractions {
-  readonly #around: PetSurroundings;
-  readonly #changes = new Emitter<{ change: [] }>();
+/** Turns the pointer's events into taps, drags, long presses and shakes, and ends each of them cleanly. */
+export class PetInteractions extends Live<PetInteractionState> {
+  readonly #given: PetInteractionsGiven;
   readonly #turns: Turns;
   readonly #longPresses: LongPresses;
   readonly #shakes: ShakeReactions;
-  #state = restingState;
-  #options: PetInteractionOptions = {
+  #settings: PetInteractionSettings = {
     liftEnabled: true,
     shakeEnabled: true,
     interactionPacks: defaultInteractionPackRegistry,
@@ -114,15 +113,16 @@ export class PetInteractions {
   #quickTap?: QuickTap;
   #last = { moved: false, lifted: false };
 
-  constructor(around: PetSurroundings) {
-    this.#around = around;
-    this.#turns = new Turns(around.time);
-    this.#shakes = new ShakeReactions(around.time, around.random, (shake) => this.#show({ shake }));
+  constructor(given: PetInteractionsGiven) {
+    super(restingState);
+    this.#given = given;
+    this.#turns = new Turns(given.time);
+    this.#shakes = new ShakeReactions(given.time, given.random, (shake) => this.#show({ shake }));
     this.#longPresses = new LongPresses({
-      random: around.random,
-      modes: around.modes,
+      random: given.random,
+      modes: given.modes,
       host: {
-        ...around,
+        ...given,
         show: (scene) => this.#show({ scene }),
         showLiftAngle: (liftAngleDeg) => this.#show({ liftAngleDeg }),
         noteMoved: () => this.#show({ moved: true }),
@@ -133,31 +133,34 @@ export class PetInteractions {
     this.#allowPacks();
   }
 
-  get state(): PetInteractionState {
-    return this.#state;
+  /** At the end of the page nothing may stay lifted or playing. */
+  start(): Off {
+    return () => {
+      this.#press = undefined;
+      this.#longPresses.cancel(this.#turns.next());
+      this.#shakes.stop();
+    };
   }
 
-  readonly onChange = (listener: () => void): Off => this.#changes.on('change', listener);
-
-  /** Whether the gesture that ended last had moved the window. */
+  /** Whether the last gesture moved the window. */
   didMove(): boolean {
     return this.#last.moved;
   }
 
-  /** Whether it had lifted the pet. */
+  /** Whether the last gesture lifted the pet. */
   didActivateLift(): boolean {
     return this.#last.lifted;
   }
 
-  configure(options: PetInteractionOptions): void {
-    const before = this.#options;
-    this.#options = options;
-    if (options.interactionPacks !== before.interactionPacks) this.#allowPacks();
-    if (before.shakeEnabled && !options.shakeEnabled) {
+  configure(settings: PetInteractionSettings): void {
+    const before = this.#settings;
+    this.#settings = settings;
+    if (settings.interactionPacks !== before.interactionPacks) this.#allowPacks();
+    if (before.shakeEnabled && !settings.shakeEnabled) {
       this.#shakes.stop();
       if (this.#press) this.#press.shaking = undefined;
     }
-    if (before.liftEnabled && !options.liftEnabled) {
+    if (before.liftEnabled && !settings.liftEnabled) {
       this.#press?.waitForLift();
       if (this.#longPresses.isRunning) this.end('blur');
     }
@@ -165,15 +168,15 @@ export class PetInteractions {
 
   /** True for a press that lifts the pet at once or soon. */
   press(button: number, { pointerId, point }: PointerSample, petCenter: ScreenPoint): boolean {
-    const { liftEnabled, shakeEnabled } = this.#options;
-    const now = this.#around.time.now();
+    const { liftEnabled, shakeEnabled } = this.#settings;
+    const now = this.#given.time.now();
     const tap = this.#quickTap;
     if (button !== 0 && !(button === 1 && liftEnabled)) {
       this.forgetTap();
       return false;
     }
-    const isBusy = this.#longPresses.isRunning || this.#state.tossVisual.phase !== 'idle';
-    if (isBusy || this.#state.shake.phase !== 'idle') return false;
+    const isBusy = this.#longPresses.isRunning || this.state.tossVisual.phase !== 'idle';
+    if (isBusy || this.state.shake.phase !== 'idle') return false;
     this.forgetTap();
     const isRepress = button === 0 && liftEnabled && tap !== undefined && isQuickRepress(tap, point, now);
     if (this.#press) this.end('pointer-cancel');
@@ -193,7 +196,7 @@ export class PetInteractions {
     return isRepress || button === 1;
   }
 
-  /** `way` is all that the pointer has done since the last move. A busy page hears several moves as one. */
+  /** `way` holds all points since the last move: a busy page gets several moves in one event. */
   move(sample: PointerSample, buttons: number, way: readonly WayPoint[] = []): void {
     const { pointerId, point } = sample;
     const press = this.#press;
@@ -202,10 +205,10 @@ export class PetInteractions {
       if (this.#longPresses.stage !== 'fullscreen') this.end('pointer-up');
       return;
     }
-    const now = this.#around.time.now();
+    const now = this.#given.time.now();
     const steps = way.length ? way : [{ point, atMs: now }];
     if (steps.some((step) => this.#noticeShake(press, step))) return;
-    const { liftEnabled } = this.#options;
+    const { liftEnabled } = this.#settings;
     if (liftEnabled && applyLongPressTime(press.state, now).phase !== press.state.phase) this.#lift();
     const next = stepPress(press.state, point, now, liftEnabled);
     const before = press.state;
@@ -215,19 +218,19 @@ export class PetInteractions {
     else if (next.phase === 'normal-drag') this.#drag(press, before);
   }
 
-  /** The last button is up, which may be another one than began: a page hears of no release before. */
+  /** No button is down any more. The page gets no event for an earlier release, so this may be another button's. */
   release(pointerId: number): void {
     const press = this.#press;
     if (press?.state.pointerId !== pointerId) return;
     const { phase, startedAtMs, latest } = press.state;
-    const now = this.#around.time.now();
+    const now = this.#given.time.now();
     const isTap =
-      phase === 'pressing' && press.button === 0 && this.#options.liftEnabled && isQuickTap(startedAtMs, now);
+      phase === 'pressing' && press.button === 0 && this.#settings.liftEnabled && isQuickTap(startedAtMs, now);
     this.end('pointer-up');
     this.#quickTap = isTap ? { releasedAtMs: now, point: latest } : undefined;
   }
 
-  /** The pointer itself is gone. */
+  /** The system has taken the pointer away. */
   losePointer(pointerId: number, reason: 'pointer-cancel' | 'lost-capture'): void {
     if (this.#press?.state.pointerId === pointerId) this.end(reason);
   }
@@ -247,9 +250,9 @@ export class PetInteractions {
     this.#press = undefined;
     const turn = this.#turns.next();
     const outcome = pressOutcome(press.state, reason);
-    this.#last = { moved: this.#state.moved, lifted: press.state.phase === 'lifted' };
-    const { tossVisual, liftAngleDeg } = this.#state;
-    // The pet keeps its angle until main draws what becomes of it.
+    this.#last = { moved: this.state.moved, lifted: press.state.phase === 'lifted' };
+    const { tossVisual, liftAngleDeg } = this.state;
+    // The pet keeps its angle until main sends the next state of the toss.
     this.#show({
       ...letGo,
       ...(tossVisual.phase === 'lifted' && { tossVisual: { ...tossVisual, rotationDeg: liftAngleDeg } }),
@@ -259,7 +262,7 @@ export class PetInteractions {
     else this.#longPresses.cancel(turn);
   }
 
-  /** Main says how the pet hangs or flies. Once it is home, whatever the page still plays is over. */
+  /** Takes the toss's state from main. When the pet is home again, whatever the page still plays ends. */
   showToss(tossVisual: TossVisualState): void {
     this.#show({ tossVisual });
     const { stage = 'local' } = this.#longPresses;
@@ -269,22 +272,13 @@ export class PetInteractions {
     this.#rest();
   }
 
-  /** The page goes away: the pet must not stay lifted. */
-  dispose(): void {
-    this.#press = undefined;
-    this.#longPresses.cancel(this.#turns.next());
-    this.#shakes.stop();
-  }
-
   #show(changes: Partial<PetInteractionState>): void {
     const names = Object.keys(changes) as (keyof PetInteractionState)[];
-    if (names.every((name) => changes[name] === this.#state[name])) return;
-    this.#state = { ...this.#state, ...changes };
-    this.#changes.emit('change');
+    if (names.some((name) => changes[name] !== this.state[name])) this.patch(changes);
   }
 
   #allowPacks(): void {
-    const { longPressModes, shakeReactions } = this.#options.interactionPacks;
+    const { longPressModes, shakeReactions } = this.#settings.interactionPacks;
     this.#longPresses.allow(longPressModes);
     this.#shakes.allow(shakeReactions);
   }
@@ -297,7 +291,7 @@ export class PetInteractions {
     const { start: pressedAt, latest: pointer } = press.state;
     const { turn, petCenter } = press;
     const { id, allowsShake } = this.#longPresses.start({ turn, pressedAt, pointer, petCenter });
-    press.shaking = allowsShake && press.shaking ? createShakeDetector(pointer, this.#around.time.now()) : undefined;
+    press.shaking = allowsShake && press.shaking ? createShakeDetector(pointer, this.#given.time.now()) : undefined;
     this.#show({ gesturePhase: 'lifted', longPressMode: id });
   }
 
@@ -305,7 +299,7 @@ export class PetInteractions {
     const { start, latest } = press.state;
     if (!press.drag) {
       press.waitForLift();
-      press.drag = new WindowDrag(this.#around.api, press.turn, start, () => this.end('invalid'));
+      press.drag = new WindowDrag(this.#given.api, press.turn, start, () => this.end('invalid'));
     }
     press.drag.move(latest);
     const dragLean = clamp((latest.x - before.latest.x) / 9, -1, 1);

@@ -1,6 +1,6 @@
 import type { ScreenPoint } from '../../../../shared/petWindow.ts';
 
-/** What a press on the pet has become, told from its samples alone. */
+/** Tells a tap, a drag and a long press apart, from the pointer's samples alone. */
 
 export const longPressDelayMs = 3000;
 const dragSlopPx = 8;
@@ -27,8 +27,8 @@ export function createPressState(pointerId: number, point: ScreenPoint, atMs: nu
 }
 
 /**
- * None for a sample that cannot be. A pet that can be lifted is dragged by a flick or a long way, so that a hand that
- * trembles while it waits does not drag it.
+ * Undefined for an invalid sample. While a long press can lift the pet, a drag takes a flick or a longer way, since
+ * the hand trembles while it waits.
  */
 export function stepPress(
   press: PressState,

@@ -1,13 +1,13 @@
 import type { Off } from '../../../../shared/emitter.ts';
 
-/** Time as a page has it. `now` goes on evenly whatever the user does to the clock. */
+/** The page's timers. `now` does not jump when the system's clock is changed. */
 export interface PageTime {
   now(): number;
   after(milliseconds: number, run: () => void): Off;
   nextFrame(run: () => void): Off;
 }
 
-/** What belongs to one gesture. Once it is over, its timers, frames and late answers do nothing. */
+/** Timers, frames and promises of one gesture. None of them does anything once the gesture is over. */
 export class Turn {
   readonly #time: PageTime;
   readonly #pending = new Set<Off>();
@@ -21,7 +21,7 @@ export class Turn {
     return this.#schedule((due) => this.#time.after(milliseconds, due), run);
   }
 
-  /** Runs in every frame for as long as it answers true. */
+  /** Runs in every frame as long as it returns true. */
   eachFrame(run: () => boolean): void {
     this.#schedule(
       (due) => this.#time.nextFrame(due),
@@ -57,7 +57,7 @@ export class Turn {
   }
 }
 
-/** One gesture after another. */
+/** Ends the turn of one gesture when the next begins. */
 export class Turns {
   readonly #time: PageTime;
   #current: Turn;

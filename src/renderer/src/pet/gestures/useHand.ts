@@ -8,16 +8,16 @@ import { isAtPlay } from './petInteractions.ts';
 import { quickRepressWindowMs } from './quickTap.ts';
 import { usePetInteractions } from './usePetInteractions.ts';
 
-interface HandSurroundings {
+interface HandGiven {
   place: PetPlace;
   voice: Voice;
   composer: Composer;
-  /** Something waits for the user, who needs the pet where it is. */
+  /** Something waits for an answer beside the pet, so it must not be lifted. */
   isNeeded: boolean;
 }
 
-/** The hand on the character: what it does, and how the pet answers a tap. The bindings belong to the character. */
-export function useHand({ place, voice, composer, isNeeded }: HandSurroundings) {
+/** Gestures on the character, and the pet's answer to a tap. The bindings go on the character's element. */
+export function useHand({ place, voice, composer, isNeeded }: HandGiven) {
   const { bubbles, replies, profile, reactions } = voice;
   const { tossEnabled, interactionPacks } = profile.state;
   const liftEnabled = tossEnabled && !isNeeded;
@@ -43,7 +43,7 @@ export function useHand({ place, voice, composer, isNeeded }: HandSurroundings) 
     isHovering,
     isInteractive,
     taps,
-    /** Rises whenever somebody turns to the pet. */
+    /** Counts how often somebody touched the pet or pointed at it. */
     touches,
     forgetTap: tap.cancel,
     bindings: {

@@ -6,7 +6,7 @@ import { pageTime } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
 import { longPressModes } from '../petLongPressModes/longPressModes.ts';
 import { followPointer, sampleOf } from './followPointer.ts';
-import { type PetInteractionOptions, PetInteractions } from './petInteractions.ts';
+import { type PetInteractionSettings, PetInteractions } from './petInteractions.ts';
 
 const defaultPetStage = () => ({
   displayId: -1,
@@ -15,12 +15,12 @@ const defaultPetStage = () => ({
   homeAnchor: { x: 0.5, y: 0.5 },
 });
 
-/** The hand on the pet. The bindings belong to the character. */
+/** Recognises gestures on the pet. The bindings go on the character's element. */
 export function usePetInteractions({
   liftEnabled = true,
   shakeEnabled = true,
   interactionPacks = defaultInteractionPackRegistry,
-}: Partial<PetInteractionOptions>) {
+}: Partial<PetInteractionSettings>) {
   const [pet] = useState(
     () =>
       new PetInteractions({
@@ -34,7 +34,7 @@ export function usePetInteractions({
   );
   useEffect(() => {
     const toss = petApi.onPetTossStateChanged((visual) => pet.showToss(visual));
-    return together(followPointer(pet), toss, () => pet.dispose());
+    return together(followPointer(pet), toss, pet.start());
   }, [pet]);
   useEffect(
     () => pet.configure({ liftEnabled, shakeEnabled, interactionPacks }),
@@ -60,7 +60,7 @@ function bindingsOf(pet: PetInteractions) {
   };
 }
 
-/** Moves reach the page also beside its window. Without that the gesture still works as far as the window goes. */
+/** Captures the pointer, so that moves outside the window count. Where that fails, the gesture works within it. */
 function hold(element: HTMLElement, pointerId: number): void {
   try {
     element.setPointerCapture(pointerId);

@@ -5,12 +5,12 @@ import type { Turn } from './turns.ts';
 
 export type WindowDragApi = Pick<PetApi, 'beginPetWindowDrag' | 'moveWindow' | 'endPetWindowDrag'>;
 
-/** The pet's window follows the pointer; main snaps it to an edge in the end. */
+/** Moves the pet's window with the pointer. In the end main snaps it to a near edge. */
 export class WindowDrag {
   readonly #api: WindowDragApi;
   readonly #giveUp: () => void;
   #pointer: ScreenPoint;
-  /** Known once main has answered; until then the moves wait. */
+  /** Undefined until main has answered. The last move waits for it. */
   #window?: CarriedWindow;
 
   constructor(api: WindowDragApi, turn: Turn, from: ScreenPoint, giveUp: () => void) {

@@ -3,14 +3,14 @@ import type { Point } from './stage.ts';
 
 interface StageDrawingProps {
   className: string;
-  /** Everything drawn lies between these, give or take a line's width. */
+  /** The drawing lies within the box around these, but for the width of a line. */
   points: readonly Point[];
   children: ReactNode;
 }
 
 const margin = 12;
 
-/** A drawing in the pixels of the stage. It is no larger than what it shows, since all of it is drawn at every frame. */
+/** An SVG in the pixels of the stage. It is only as large as needed, since each frame repaints all of it. */
 export function StageDrawing({ className, points, children }: StageDrawingProps) {
   const across = points.map(({ x }) => x);
   const down = points.map(({ y }) => y);

@@ -1,29 +1,29 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { petSizePx } from '../../../../shared/characterPlace.ts';
-import type { CharacterId } from '../../../../shared/values.ts';
 import './StageScene.css';
-import { factor, inkOf, px } from './sceneValues.ts';
+import type { SceneProps } from './sceneMode.ts';
+import { factor, inkOf, px, stageSizeOf } from './sceneValues.ts';
 import type { Point } from './stage.ts';
 
-export interface StageSceneProps {
+interface StageSceneProps extends SceneProps<{ phase: string; reducedMotion: boolean }> {
   className: string;
-  characterId: CharacterId;
-  /** What the scene tells about itself. */
+  /** More data attributes of the scene, for style sheets and tests. */
   data: Record<`data-${string}`, string | number | boolean>;
   style: CSSProperties;
-  /** How large the pet is drawn, and where its middle is, when that is not home. */
+  /** The size of the drawn pet, and the place of its middle. That is home by default. */
   characterSize: number;
   characterAt?: Point;
   home: Point;
-  hint: string | null;
   children: ReactNode;
 }
 
 const corners = ['top-left', 'top-right', 'bottom-right', 'bottom-left'];
 
-/** The whole window as a stage, with what to do on it when the pet plays there for the first time. */
+/** The frame of all scenes that cover the screen: marked corners, a hint and the scene itself. */
 export function StageScene(props: StageSceneProps) {
-  const { className, characterId, data, style, characterSize, characterAt = props.home, home, hint, children } = props;
+  const { characterId, visual, stage, hintVisible, hintText } = props;
+  const { className, data, style, characterSize, characterAt = props.home, home, children } = props;
+  const { width, height } = stageSizeOf(stage);
   const isLow = characterAt.y > 230;
   const shared: CSSProperties = {
     '--ink': inkOf(characterId),
@@ -35,7 +35,7 @@ export function StageScene(props: StageSceneProps) {
   };
   return (
     <>
-      {/* They never change, and must not lie in what does: everything in it is drawn anew for every frame. */}
+      {/* The corners never change. Inside the scene, every frame would repaint them. */}
       {corners.map((corner) => (
         <div
           key={corner}
@@ -43,8 +43,18 @@ export function StageScene(props: StageSceneProps) {
           style={{ color: inkOf(characterId) }}
         />
       ))}
-      <div className={`pet-stage-scene ${className}`} aria-hidden="true" style={{ ...shared, ...style }} {...data}>
-        {hint !== null && <div className="pet-stage-hint">{hint}</div>}
+      <div
+        className={`pet-stage-scene ${className}`}
+        aria-hidden="true"
+        style={{ ...shared, ...style }}
+        data-phase={visual.phase}
+        data-character-id={characterId}
+        data-stage-width={Math.round(width)}
+        data-stage-height={Math.round(height)}
+        data-reduced-motion={visual.reducedMotion}
+        {...data}
+      >
+        {hintVisible && <div className="pet-stage-hint">{hintText}</div>}
         {children}
       </div>
     </>

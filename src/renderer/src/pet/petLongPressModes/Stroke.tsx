@@ -8,7 +8,7 @@ interface StrokeProps {
   dotted?: boolean;
 }
 
-/** A line that is seen on every desktop: light, or of a colour, with the pet's dark line round it. */
+/** A light or coloured line with a dark outline, so that it can be seen on any desktop. */
 export function Stroke({ d, colour = '#fff', width = 5, dotted = false }: StrokeProps) {
   return (
     <g className={dotted ? 'pet-stroke pet-stroke-dotted' : 'pet-stroke'}>

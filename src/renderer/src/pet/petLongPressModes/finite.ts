@@ -2,7 +2,7 @@ export function requireFinite(message: string, ...values: number[]): void {
   if (!values.every(Number.isFinite)) throw new TypeError(message);
 }
 
-/** Names the first value that is none. */
+/** The error names the first value that is not finite. */
 export function requireEachFinite(values: Record<string, number>): void {
   for (const [name, value] of Object.entries(values)) requireFinite(`${name} must be finite`, value);
 }

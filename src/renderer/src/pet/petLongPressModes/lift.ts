@@ -1,7 +1,7 @@
 import type { LiftMode, LiftStartResult } from '../../../../shared/petWindow.ts';
 import type { LongPressHost } from './longPressRun.ts';
 
-/** The pet's window in the hands of a mode. Whatever becomes of the gesture, a lift that began is ended. */
+/** Lends the pet's window to a long-press mode. `cancel` also ends a lift that main has not confirmed yet. */
 export class Lift {
   readonly answer: Promise<LiftStartResult>;
   readonly #api: LongPressHost['api'];
@@ -11,7 +11,7 @@ export class Lift {
     this.answer = api.beginPetTossLift({ mode });
   }
 
-  /** Done when the pet is home. */
+  /** Resolves when the pet is home. */
   async cancel(): Promise<void> {
     const began = await this.answer.then(
       ({ started }) => started,

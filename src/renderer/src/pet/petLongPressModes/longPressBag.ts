@@ -1,6 +1,6 @@
 import { type LongPressModeId, longPressModeIds } from '../../../../shared/interactionPacks.ts';
 
-/** The modes still to come before each had its turn, and the one that came last. */
+/** The modes that are left in this cycle, and the last one that was drawn. */
 export interface LongPressBag {
   remaining: readonly LongPressModeId[];
   previous?: LongPressModeId;

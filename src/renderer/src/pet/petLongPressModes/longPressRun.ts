@@ -5,21 +5,21 @@ import type { PetStage, ScreenPoint } from '../../../../shared/petWindow.ts';
 import type { CharacterId } from '../../../../shared/values.ts';
 import type { PageTime, Turn } from '../gestures/turns.ts';
 
-/** The names under which the pet's texts hold what to do in a mode. */
+/** The keys of the texts that explain a mode. */
 export type LongPressHint = 'shotPutHint' | 'burrowHint' | 'bubbleDriftHint' | 'paperPlaneHint';
 
-/** One drawing of a mode that is played in the page. */
+/** One frame of a mode that is played in the page. */
 export interface ShownScene {
   phase: string;
-  /** Drawn in place of the pet, in the pet's own window. */
+  /** Drawn in the pet's own small window, in place of the pet. */
   isLocal: boolean;
-  /** Where all others are drawn. None until main has lent it. */
+  /** The screen that other scenes cover. Null until main has lent the window. */
   stage: PetStage | null;
   hint: LongPressHint | null;
   draw(characterId: CharacterId, hintText: string): ReactNode;
 }
 
-/** What a running mode needs of the pet, and may do with it. */
+/** What a running mode can use of the pet and its page. */
 export interface LongPressHost {
   readonly api: Pick<
     PetApi,
@@ -27,11 +27,11 @@ export interface LongPressHost {
   >;
   readonly time: PageTime;
   prefersReducedMotion(): boolean;
-  /** The stage to go by until main has answered. */
+  /** A guess at the stage until main has answered. */
   defaultPetStage(): PetStage;
   show(scene: ShownScene): void;
   showLiftAngle(degrees: number): void;
-  /** The window went along with the pointer. */
+  /** The window has moved with the pointer. */
   noteMoved(): void;
   /** The gesture cannot go on. */
   giveUp(): void;
@@ -39,9 +39,9 @@ export interface LongPressHost {
   finish(): void;
 }
 
-/** Where the mode began. */
+/** How the mode began. */
 export interface LongPressStart {
-  /** A mode says what to do the first time that it comes. */
+  /** The first time, a mode shows its hint. */
   isFirstTime: boolean;
   turn: Turn;
   pressedAt: ScreenPoint;
@@ -54,23 +54,23 @@ export interface LongPressStart {
 export interface HeldPointer {
   /** On the screen. */
   point: ScreenPoint;
-  /** The page's top left corner on the screen, as the system reckoned when it told of the move. */
+  /** The page's top left corner on the screen at the time of the event. */
   pageCorner: ScreenPoint;
 }
 
-/** A mode from the moment in which the pet is lifted until it is home again. */
+/** One run of a mode, from the lift until the pet is home again. */
 export interface LongPressRun {
   move(pointer: HeldPointer): void;
-  /** The user lets go: what was held is played. */
+  /** The user lets go, and the mode plays. */
   release(turn: Turn): void;
-  /** Everything else that ends a hold or a playback. */
+  /** Ends the hold or the playback for any other reason. */
   cancel(turn: Turn): void;
 }
 
 export interface LongPressMode {
-  /** What becomes of the pet's window: the pointer carries it, it covers the screen, or it stays as it is. */
+  /** What happens to the pet's window: it follows the pointer, covers the screen, or stays as it is. */
   stage: LongPressModeSpec['stage'];
-  /** Whether what is played goes on when the user turns to another window. */
+  /** Whether the playback goes on when the user turns to another window. */
   outlastsBlur: boolean;
   start(host: LongPressHost, start: LongPressStart): LongPressRun;
 }

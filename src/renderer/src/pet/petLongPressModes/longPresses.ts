@@ -3,10 +3,10 @@ import type { Turn } from '../gestures/turns.ts';
 import { drawLongPressMode, emptyLongPressBag, type LongPressBag } from './longPressBag.ts';
 import type { HeldPointer, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from './longPressRun.ts';
 
-/** A mode's start makes the page lose the pointer's capture. For this long that is no reason to end it. */
+/** The window's change to the whole screen costs the page its pointer capture. Within this time that ends nothing. */
 const fullscreenCaptureGraceMs = 800;
 
-export interface LongPressSurroundings {
+export interface LongPressesGiven {
   host: LongPressHost;
   random(): number;
   modes: Readonly<Record<LongPressModeId, LongPressMode>>;
@@ -18,16 +18,16 @@ interface Running {
   startedAtMs: number;
 }
 
-/** Which mode comes when the pet is lifted, and the one that is held or played now. */
+/** Draws a mode when the pet is lifted, and passes the gesture on to the one that runs. */
 export class LongPresses {
-  readonly #around: LongPressSurroundings;
+  readonly #given: LongPressesGiven;
   readonly #known = new Set<LongPressModeId>();
   #specs: readonly LongPressModeSpec[] = [];
   #bag: LongPressBag = emptyLongPressBag;
   #running?: Running;
 
-  constructor(around: LongPressSurroundings) {
-    this.#around = around;
+  constructor(given: LongPressesGiven) {
+    this.#given = given;
   }
 
   allow(specs: readonly LongPressModeSpec[]): void {
@@ -40,7 +40,7 @@ export class LongPresses {
   }
 
   start(start: Omit<LongPressStart, 'isFirstTime'>): LongPressModeSpec {
-    const { host, random, modes } = this.#around;
+    const { host, random, modes } = this.#given;
     const drawn = drawLongPressMode(
       this.#bag,
       this.#specs.map(({ id }) => id),
@@ -67,12 +67,12 @@ export class LongPresses {
     this.#running?.run.cancel(turn);
   }
 
-  /** Nothing runs any more. */
+  /** The run is over. */
   clear(): void {
     this.#running = undefined;
   }
 
-  /** What becomes of the pet's window in the mode that runs. */
+  /** What the running mode does with the pet's window. */
   get stage(): LongPressMode['stage'] | undefined {
     return this.#running?.mode.stage;
   }
@@ -81,9 +81,9 @@ export class LongPresses {
     return this.#running?.mode.outlastsBlur ?? false;
   }
 
-  /** Whether a lost capture is only what the start of the mode brought about. */
+  /** Whether a lost pointer capture is only due to the start of the mode. */
   get expectsLostCapture(): boolean {
-    const sinceStart = this.#around.host.time.now() - (this.#running?.startedAtMs ?? 0);
+    const sinceStart = this.#given.host.time.now() - (this.#running?.startedAtMs ?? 0);
     return this.stage === 'fullscreen' && sinceStart <= fullscreenCaptureGraceMs;
   }
 }

@@ -1,6 +1,6 @@
 import { clampShare } from '../../../../shared/curves.ts';
 
-/** Which step a playback is in after a time, and how much of it is over. After the last one it stays at its end. */
+/** The step of a playback at a time, and the share of it that is over. After the end: the end of the last step. */
 export function stepAt<Name extends string>(
   durations: readonly (readonly [step: Name, milliseconds: number])[],
   elapsedMs: number,

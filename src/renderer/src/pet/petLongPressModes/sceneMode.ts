@@ -17,7 +17,7 @@ import type { Point } from './stage.ts';
 export interface HeldMoment {
   atMs: number;
   stage: PetStage;
-  /** In stage pixels. None until the pointer has moved on the stage. */
+  /** In stage pixels. Undefined until the pointer has moved on the stage. */
   pointer?: Point;
   /** On the screen. */
   screenPointer: ScreenPoint;
@@ -39,13 +39,13 @@ export interface SceneProps<Visual> {
   hintText: string;
 }
 
-/** The few answers that a mode gives. `Held` is what it gathers while the pet is held. */
+/** What is different in each scene mode. `Held` is the state that it builds up while the pet is held. */
 export interface SceneModeAnswers<Held, Visual extends { phase: string }> {
-  /** The window that main lends to the mode. Without one it stays in the pet's own. */
+  /** How main lifts the window for the mode. Without it the scene plays in the pet's own small window. */
   lift?: LiftMode;
   outlastsBlur?: boolean;
   hint?: { text: LongPressHint; milliseconds: number };
-  /** Asked again for the real stage, and again when the pointer first moves on it. */
+  /** Called again when main has lent the stage, and when the pointer first moves on it. */
   begin(moment: HeldMoment): Held;
   move(held: Held, moment: HeldMoment): Held;
   holding(held: Held, reducedMotion: boolean): Visual;
@@ -53,7 +53,7 @@ export interface SceneModeAnswers<Held, Visual extends { phase: string }> {
   Scene: ComponentType<SceneProps<Visual>>;
 }
 
-/** A mode whose pet is drawn by a scene of its own, from its answers alone. */
+/** Makes a long-press mode whose pet is drawn by a scene component. */
 export function sceneMode<Held, Visual extends { phase: string }>(
   answers: SceneModeAnswers<Held, Visual>,
 ): LongPressMode {
@@ -73,7 +73,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
   readonly #start: LongPressStart;
   readonly #lift?: Lift;
   #pointer: ScreenPoint;
-  /** The stage that main lent, and its corner on the screen. */
+  /** The stage that main has lent, and its corner on the screen. */
   #lent?: { stage: PetStage; corner: ScreenPoint };
   /** Whether the pointer has moved on the stage. */
   #isPointedAt = false;
@@ -95,7 +95,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
       (answer) => {
         if (!this.#enterStage(answer)) return;
         this.#showHeld();
-        // Nobody could read it before.
+        // The hint can be read only from now on.
         if (this.#hint) start.turn.after(mode.hint!.milliseconds, () => this.#hideHint());
       },
       () => host.giveUp(),
@@ -103,7 +103,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
   }
 
   move({ point, pageCorner }: HeldPointer): void {
-    // Moves from before the window became the stage say nothing about a place on it.
+    // Events from before the window covered the screen have coordinates of the old window.
     if (this.#lift && !isSamePlace(pageCorner, this.#lent?.corner)) return;
     this.#pointer = point;
     const continues = this.#isPointedAt || !this.#lift;

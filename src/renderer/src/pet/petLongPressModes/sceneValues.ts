@@ -15,7 +15,7 @@ export const stageSizeOf = (stage: PetStage | null) => ({
   height: Math.max(1, stage?.height ?? innerHeight),
 });
 
-/** A size that goes with the smaller side of the stage. */
+/** A share of the stage's smaller side, within limits. */
 export const sizeOnStage = (
   { width, height }: { width: number; height: number },
   share: number,
@@ -26,5 +26,5 @@ export const sizeOnStage = (
 export const neutralUrlOf = (characterId: CharacterId): string =>
   resolveBundledAssetUrl(frozenCharacterCatalog.characters[characterId].renderer.neutralPath);
 
-/** What a scene draws round the pet has the line of the pet. */
+/** The colour of the character's outline, for everything that is drawn around it. */
 export const inkOf = (characterId: CharacterId): string => characterFaces[characterId].colours.ink;

@@ -1,7 +1,7 @@
 import { clamp } from '../../../../shared/curves.ts';
 import { knownShakeReactionIds, type ShakeReactionId } from '../../../../shared/interactionPacks.ts';
 
-/** The reactions still to come in this round, and the one that came last. */
+/** The reactions that are left in this round, and the last one that was drawn. */
 export interface ShakeBag {
   remaining: readonly ShakeReactionId[];
   last?: ShakeReactionId;
@@ -9,7 +9,7 @@ export interface ShakeBag {
 
 export const emptyShakeBag: ShakeBag = { remaining: [] };
 
-/** All allowed reactions once, in their order from anywhere on, forwards or backwards; never one twice in a row. */
+/** Draws each allowed reaction once a round, in order from a random start and direction, and none twice in a row. */
 export function drawShakeReaction(
   bag: ShakeBag,
   random: () => number,

@@ -16,7 +16,7 @@ export const shakeThresholds = {
 
 export type ShakeThresholds = typeof shakeThresholds;
 
-/** A pet that is carried about swings anyway: it takes more to shake it. */
+/** Higher for a carried pet, which swings anyway. */
 export const tossShakeThresholds: ShakeThresholds = {
   ...shakeThresholds,
   requiredReversals: 6,
@@ -49,7 +49,7 @@ export function createShakeDetector(point: ScreenPoint, atMs: number): ShakeDete
   };
 }
 
-/** None for a sample that cannot be used. */
+/** Undefined for an invalid sample. */
 export function detectShake(
   state: ShakeDetectorState,
   point: ScreenPoint,

@@ -3,7 +3,7 @@ import { knownShakeReactionIds } from '../../../../shared/interactionPacks.ts';
 import { drawShakeReaction, emptyShakeBag } from './shakeBag.ts';
 import { createShakeDetector, detectShake, shakeThresholds, tossShakeThresholds } from './shakeDetector.ts';
 
-/** Moves from place to place, each in 80 ms and five steps, and tells at which of them a shake was noticed. */
+/** Moves from place to place, each in 80 ms and five steps, and returns the one at which a shake was noticed. */
 function shake(places: { x: number; y?: number; milliseconds?: number }[], thresholds = shakeThresholds) {
   let state = createShakeDetector({ x: 0, y: 0 }, 0)!;
   let time = 0;

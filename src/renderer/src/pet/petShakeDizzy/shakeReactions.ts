@@ -4,7 +4,7 @@ import type { PageTime } from '../gestures/turns.ts';
 import { drawShakeReaction, emptyShakeBag, type ShakeBag } from './shakeBag.ts';
 import { calmShake, type ShakeImpulse, type ShakeState } from './shakeState.ts';
 
-/** What a shake does to the pet, one reaction at a time, until it has recovered. */
+/** Plays the pet's reaction to a shake, and then its recovery. */
 export class ShakeReactions {
   readonly #time: PageTime;
   readonly #random: () => number;

@@ -2,7 +2,7 @@ import type { ShakeReactionId } from '../../../../shared/interactionPacks.ts';
 
 export type ShakePhase = 'idle' | 'reacting' | 'recovering';
 
-/** How the pet was shaken: where to in the end, and how hard from 0 to 1. */
+/** The last direction of a shake, and its strength from 0 to 1. */
 export interface ShakeImpulse {
   direction: -1 | 1;
   intensity: number;

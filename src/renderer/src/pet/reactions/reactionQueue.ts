@@ -1,6 +1,6 @@
 import type { CharacterReactionId } from '../../../../shared/characterResources/catalog.ts';
 
-/** What happens around the pet becomes at most one reaction sticker at a time. */
+/** Chooses the sticker that the pet plays when something happens, at most one at a time. */
 
 const hour = 3_600_000;
 
@@ -26,7 +26,7 @@ export type SemanticEventKind = keyof typeof semanticReactionTriggers;
 
 export interface SemanticEvent {
   kind: SemanticEventKind;
-  /** Names the occurrence: the same one is answered once. */
+  /** Identifies the occurrence, which gets a sticker only once. */
   key: string;
 }
 
@@ -74,7 +74,7 @@ function offer(state: ReactionQueueState, event: SemanticEvent, now: number): Re
   if (!identity || !Number.isFinite(now) || state.seenEventIdentities.includes(identity)) return state;
   const seen = { ...state, seenEventIdentities: [...state.seenEventIdentities, identity].slice(-rememberedEvents) };
   const { sticker, priority, cooldownMs } = semanticReactionTriggers[event.kind];
-  // A clock that was set back must not keep the pet still until it has caught up.
+  // `since` may lie in the future when the clock was set back. It must not block stickers until then.
   const isWithin = (milliseconds: number, since: number | null | undefined) =>
     since != null && now >= since && now - since < milliseconds;
   if (state.active) {

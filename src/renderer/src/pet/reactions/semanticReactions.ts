@@ -24,11 +24,11 @@ export class SemanticReactions extends Live<ReactionQueueState> {
 
   readonly offer = (event: SemanticEvent): void => this.#apply({ type: 'offer', event, now: Date.now() });
 
-  /** The sticker has been played, or could not be. */
+  /** The sticker has ended or failed to load. */
   readonly finish = ({ request }: { request: ReactionRequest }): void =>
     this.#apply({ type: 'finish', nonce: request.nonce });
 
-  /** What was offered is no longer so. */
+  /** The event no longer holds: its sticker stops. */
   readonly withdraw = (event: SemanticEvent): void => this.#apply({ type: 'withdraw', event });
 
   readonly interrupt = (): void => this.#apply({ type: 'interrupt' });

@@ -9,7 +9,7 @@ function eventOf(prompt: ProactivePrompt): SemanticEventKind {
   return isBedtime ? 'bedtime-routine-presented' : 'proactive-prompt-received';
 }
 
-/** What the pet says of its own accord comes with a gesture, for as long as it is shown. */
+/** Plays a sticker with what the pet says by itself, while that is shown. */
 export function usePromptReaction({ offer, withdraw }: SemanticReactions, shown: ProactivePrompt | null): void {
   const kind = shown && eventOf(shown);
   const key = shown?.id;

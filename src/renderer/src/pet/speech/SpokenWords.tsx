@@ -19,7 +19,7 @@ interface SpokenWordsProps extends Pick<Answering, 'conversation' | 'reminders' 
   shown: BubbleEntry | null;
 }
 
-/** What the pet says, and the answers to it. */
+/** The speech bubbles with their buttons. */
 export function SpokenWords({ language, bubbles, isDocked, shown, ...listeners }: SpokenWordsProps) {
   const texts = petTexts[language];
   const close = () => bubbles.dismissActive();

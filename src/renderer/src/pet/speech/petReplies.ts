@@ -11,23 +11,23 @@ import type { DesktopConversation } from '../conversation/desktopConversation.ts
 
 export const archiveKeyStart = 'desktop-archive:';
 
-export interface PetRepliesSurroundings {
+export interface PetRepliesGiven {
   api: Pick<PetApi, 'nextTapReply'>;
   bubbles: BubbleLifecycle;
   conversation: DesktopConversation;
 }
 
-/** What the pet says once, to something that has just happened. */
+/** Bubbles that answer something at once: the start, a new pet, a tap, dropped files, a failed text. */
 export class PetReplies {
-  readonly #around: PetRepliesSurroundings;
+  readonly #given: PetRepliesGiven;
   #taps = 0;
   #archived = 0;
   #identities = 0;
   #failures = 0;
   #nextTapReply: Promise<TapReply | null> | null = null;
 
-  constructor(around: PetRepliesSurroundings) {
-    this.#around = around;
+  constructor(given: PetRepliesGiven) {
+    this.#given = given;
   }
 
   greetAtStart(identity: BubbleTopics['startup']): void {
@@ -39,9 +39,9 @@ export class PetReplies {
     this.#greet(`identity:${identity.characterId}:${this.#identities}`, identity);
   }
 
-  /** A tap puts away what is open first, and only then makes the pet talk. */
+  /** A tap first closes or unfolds what is there. Only when there is nothing, the pet talks. */
   answerTap(composer: Pick<Composer, 'isOpened' | 'close'>): void {
-    const { bubbles, conversation } = this.#around;
+    const { bubbles, conversation } = this.#given;
     const kind = bubbles.active?.descriptor.kind;
     if (kind === 'personalReminder') return;
     if (composer.isOpened) composer.close();
@@ -53,7 +53,7 @@ export class PetReplies {
 
   /** Taps in quick succession share one reply. */
   async #smallTalk(): Promise<void> {
-    const { api, bubbles, conversation } = this.#around;
+    const { api, bubbles, conversation } = this.#given;
     bubbles.dismissActive();
     conversation.reset();
     this.#taps += 1;
@@ -81,16 +81,16 @@ export class PetReplies {
   /** A text could neither be sent nor read as a reminder. */
   reportFailure(error: AppErrorPayload): void {
     this.#failures += 1;
-    this.#around.bubbles.show({ sourceKey: `composer-error:${this.#failures}`, kind: 'error', about: error });
+    this.#given.bubbles.show({ sourceKey: `composer-error:${this.#failures}`, kind: 'error', about: error });
   }
 
   #sayOfArchive(kind: 'result' | 'error', about: Words): void {
     this.#archived += 1;
-    this.#around.bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
+    this.#given.bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
   }
 
   #greet(sourceKey: string, about: BubbleTopics['startup']): void {
-    this.#around.bubbles.show({ sourceKey, kind: 'startup', about });
+    this.#given.bubbles.show({ sourceKey, kind: 'startup', about });
   }
 }
 

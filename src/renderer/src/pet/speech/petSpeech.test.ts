@@ -22,7 +22,7 @@ const delivery = (occurrenceId: string) => ({ occurrenceId, text: occurrenceId }
 const prompt = (id: string, kind: ProactivePrompt['kind'], expires: number) =>
   ({ id, kind, text: id, expiresAt: new Date(expires).toISOString() }) as ProactivePrompt;
 
-/** What somebody else tells the page. */
+/** A state that the test sets. */
 class Told<State> extends Live<State> {
   start = () => () => {};
   tell = (state: State) => this.become(state);
@@ -46,7 +46,7 @@ class Card extends Told<{ interpretation: null; created: ReminderListItem | null
   closeCreated = () => this.tell({ ...this.state, created: null });
 }
 
-/** The page without its drawing. */
+/** The page's classes without its components. */
 class Page {
   readonly main = new StandInMain();
   readonly clock = new ManualClock(1_000_000);
@@ -60,7 +60,7 @@ class Page {
   readonly place = new Told<{ edge: DockEdge }>({ edge: 'free' });
   readonly update = new Told<UpdateStatus | null>({ state: 'idle' });
   readonly card = new Card({ interpretation: null, created: null, busy: false, error: null });
-  /** What was closed or has run out. */
+  /** Keys of bubbles that were closed or ran out. */
   readonly over = new Set<string>();
 
   constructor() {
@@ -207,7 +207,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
         if (status === 'idle' && page.reminders.first) expect(kind).toBe('personalReminder');
       }
 
-      // Everything calms down, and the user speaks to the pet.
+      // In the end the user speaks to the pet.
       main.loses = false;
       main.switch(true);
       page.place.tell({ edge: 'free' });
@@ -215,7 +215,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
       main.end('request-completed');
       main.noteSomething();
       await page.hearAll();
-      // The pet may only now learn that it has to present itself again.
+      // The pet may learn only now that it has to introduce itself again.
       main.end('request-completed');
       await page.hearAll();
       while (page.reminders.first) {
@@ -237,7 +237,7 @@ test('whatever happens in whatever order, nothing closed comes back and the chat
       await page.hearAll();
       expect(bubbles.active?.descriptor).toMatchObject({ kind: 'result', about: 'Always' });
     }),
-    // A request that ended unseen, with nothing but another's first event to tell of it.
+    // The end of a request was lost, and only the first event of the next one shows it.
     { numRuns: 1000, examples: [[['loseTouch', 0, 0, 'say', 0, 'stop', 'loseTouch', 'chatOnPhone']]] },
   );
 }, 600_000);

@@ -18,15 +18,15 @@ import type { ReminderDeliveries } from './reminderDeliveries.ts';
 
 type Source<State> = Pick<Live<State>, 'state' | 'onChange'>;
 
-/** What the pet may have to say, and all that decides whether it says it now. */
-export interface SpeechSources {
+/** What the pet may have to say, and what decides whether it says it now. A change in any of them is heard. */
+export interface PetSpeechGiven {
   bubbles: BubbleLifecycle;
   conversation: DesktopConversation;
   reminders: ReminderDeliveries;
   notices: PendingNotices;
   profile: Source<Pick<PetProfileState, 'isLoaded' | 'characterId' | 'petName'>> &
     Pick<PetProfile, 'dueGuide' | 'acknowledgeGuide'>;
-  /** Unknown until the application has told, as is the place. */
+  /** Undefined until main has answered, like the place. */
   update: Source<UpdateStatus | null | undefined>;
   place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
   reactions: SemanticReactions;
@@ -47,7 +47,7 @@ const guideKinds = {
 export const reminderKey = (occurrenceId: string): string => `personal-reminder:${occurrenceId}`;
 export const promptKey = (promptId: string): string => `proactive:${promptId}`;
 
-/** What may be said also at an edge of the screen. */
+/** Bubbles that are shown even at an edge of the screen. */
 export const isUrgent = ({ descriptor: { sourceKey, kind } }: BubbleEntry): boolean =>
   kind === 'personalReminder' || sourceKey.startsWith(archiveKeyStart);
 
@@ -64,32 +64,32 @@ function topicOf({ status, reply, error }: DesktopConversationState) {
   }
 }
 
-/** Has the pet say what there is to say, whenever something has happened. */
+/** Decides after every change what the pet says. */
 export class PetSpeech {
-  readonly #sources: SpeechSources;
+  readonly #given: PetSpeechGiven;
   readonly #voices: Voices;
   #isDue = false;
   #isDocked = false;
   #hasGreeted = false;
-  /** A request that was there while the pet sat at an edge; it is never shown. */
+  /** A request from the time at an edge of the screen. It is never shown. */
   #unheardKey: string | null = null;
   #lastPrompt: string | null = null;
-  /** The versions that were offered and put off last. */
+  /** The last version that was offered, and the last that the user put off. */
   #offeredUpdate: string | null = null;
   #declinedUpdate: string | null = null;
   readonly #shownGuides = new Set<GuideId>();
 
-  constructor(sources: SpeechSources, voices: Voices) {
-    this.#sources = sources;
+  constructor(given: PetSpeechGiven, voices: Voices) {
+    this.#given = given;
     this.#voices = voices;
   }
 
   start(): Off {
     this.#listen();
-    return together(...Object.values(this.#sources).map(({ onChange }) => onChange(this.#listen)));
+    return together(...Object.values(this.#given).map(({ onChange }) => onChange(this.#listen)));
   }
 
-  /** What happens together is heard together: nobody sees what holds for half a step. */
+  /** Waits for a microtask, so that changes that belong together are seen together. */
   readonly #listen = (): void => {
     if (this.#isDue) return;
     this.#isDue = true;
@@ -100,7 +100,7 @@ export class PetSpeech {
   };
 
   #speak(): void {
-    const { place, pet } = this.#sources;
+    const { place, pet } = this.#given;
     if (!place.state) return;
     this.#keepQuietAtEdges(place.state.edge !== 'free');
     this.#greet();
@@ -113,7 +113,7 @@ export class PetSpeech {
   }
 
   #keepQuietAtEdges(isDocked: boolean): void {
-    const { bubbles, conversation, notices, reactions, update } = this.#sources;
+    const { bubbles, conversation, notices, reactions, update } = this.#given;
     const isNew = isDocked && !this.#isDocked;
     this.#isDocked = isDocked;
     if (!isDocked) return;
@@ -128,18 +128,18 @@ export class PetSpeech {
     if (update.state?.state === 'downloaded') this.#declinedUpdate = update.state.version;
   }
 
-  /** Only when it comes to the desktop, and never late. */
+  /** Once, when the pet appears. A pet at an edge of the screen does not greet later. */
   #greet(): void {
-    const { isLoaded, characterId, petName } = this.#sources.profile.state;
+    const { isLoaded, characterId, petName } = this.#given.profile.state;
     if (this.#hasGreeted || !isLoaded) return;
     this.#hasGreeted = true;
     if (!this.#isDocked) this.#voices.replies.greetAtStart({ characterId, petName });
   }
 
   #sayReply(): void {
-    const { bubbles, conversation } = this.#sources;
+    const { bubbles, conversation } = this.#given;
     const { presentationKey: sourceKey, status } = conversation.state;
-    // A request that ended without a word takes its bubble with it.
+    // The bubble of a request that ended without a reply is closed.
     const shown = bubbles.active?.descriptor;
     const isUnfinished = shown?.kind === 'thinking' || shown?.kind === 'streaming';
     if (isUnfinished && shown.sourceKey !== sourceKey) bubbles.dismissActive();
@@ -148,13 +148,13 @@ export class PetSpeech {
     if (sourceKey !== this.#unheardKey) {
       bubbles.show({ sourceKey, ...topicOf(conversation.state), onDismiss: conversation.acknowledgeError });
     }
-    // What is over and cannot be seen is forgotten, so that it blocks nothing and never returns.
+    // A reply that is complete but not shown is forgotten. It would block other bubbles, or appear later.
     const isOver = status === 'idle' || status === 'error';
     if (isOver && !bubbles.shows(sourceKey)) conversation.reset();
   }
 
   #sayPrompt(): void {
-    const { bubbles, conversation } = this.#sources;
+    const { bubbles, conversation } = this.#given;
     const { proactivePrompt: prompt, status } = conversation.state;
     this.#withdrawPrompts(prompt && promptKey(prompt.id));
     if (!prompt || status !== 'idle' || prompt.id === this.#lastPrompt) return;
@@ -170,9 +170,9 @@ export class PetSpeech {
     });
   }
 
-  /** What does not hold any more is not left standing. */
+  /** Closes bubbles of all prompts but the current one. */
   #withdrawPrompts(current: string | null): void {
-    const { bubbles } = this.#sources;
+    const { bubbles } = this.#given;
     const { descriptor } = bubbles.active ?? {};
     const isPrompt = descriptor?.kind === 'proactiveAmbient' || descriptor?.kind === 'proactiveSeed';
     if (isPrompt && descriptor.sourceKey !== current) bubbles.dismissActive();
@@ -180,7 +180,7 @@ export class PetSpeech {
   }
 
   #sayReminder(): void {
-    const { bubbles, card, conversation, reminders } = this.#sources;
+    const { bubbles, card, conversation, reminders } = this.#given;
     const { descriptor } = bubbles.active ?? {};
     if (descriptor?.kind === 'personalReminder') {
       const isGone = reminders.state.items.every(
@@ -191,7 +191,7 @@ export class PetSpeech {
     const { first } = reminders;
     if (!first || conversation.state.status !== 'idle') return;
     const sourceKey = reminderKey(first.occurrenceId);
-    // That another one was saved would lie over it until somebody closes it.
+    // The card about a saved reminder would cover the due one until the user closes it.
     if (card.state.created && !bubbles.shows(sourceKey)) card.closeCreated();
     bubbles.show({ sourceKey, kind: 'personalReminder', about: first });
   }
@@ -200,7 +200,7 @@ export class PetSpeech {
     const version = this.#readyVersion;
     if (!version) return;
     this.#offeredUpdate = version;
-    this.#sources.bubbles.show({
+    this.#given.bubbles.show({
       sourceKey: `update:${version}`,
       kind: 'update',
       about: version,
@@ -213,12 +213,12 @@ export class PetSpeech {
   };
 
   get #readyVersion(): string | null {
-    const { state } = this.#sources.update;
+    const { state } = this.#given.update;
     return state?.state === 'downloaded' && state.version !== this.#declinedUpdate ? state.version : null;
   }
 
   #sayGuide(): void {
-    const { bubbles, conversation, reminders, profile, update, card, reactions } = this.#sources;
+    const { bubbles, conversation, reminders, profile, update, card, reactions } = this.#given;
     const guide = profile.dueGuide;
     if (!guide || this.#shownGuides.has(guide) || this.#isDocked || !update.state || this.#readyVersion) return;
     if (card.isOpen || reactions.request || reminders.first || bubbles.compactProactive) return;

@@ -12,37 +12,37 @@ export interface ProactiveFeedbackState {
 }
 
 const unasked = { feedback: null, busy: false, failed: false };
-/** Time to take a dislike back. */
+/** The time in which a dislike can be undone. */
 const dislikedMs = 5000;
 
-interface Surroundings {
+interface ProactiveFeedbackGiven {
   api: Pick<PetApi, 'setProactiveFeedback'>;
   clock: Clock;
-  /** Closes the line that the user does not like. */
+  /** Closes the bubble of a disliked prompt. */
   close(promptId: string): void;
 }
 
-/** What the user thinks of the line that the pet said last. */
+/** The user's like or dislike of the last prompt. */
 export class ProactiveFeedback extends Live<ProactiveFeedbackState> {
-  readonly #around: Surroundings;
+  readonly #given: ProactiveFeedbackGiven;
   #forgetClosing: Off = () => {};
 
-  constructor(around: Surroundings) {
+  constructor(given: ProactiveFeedbackGiven) {
     super({ promptId: null, ...unasked });
-    this.#around = around;
+    this.#given = given;
   }
 
   start(): Off {
     return () => this.#forgetClosing();
   }
 
-  /** What the user thinks of this line; of any other nothing is known any more. */
+  /** The feedback for this prompt. Empty for any but the last one. */
   of(promptId: string): ProactiveFeedbackState {
     return this.state.promptId === promptId ? this.state : { promptId, ...unasked };
   }
 
   readonly give = async (promptId: string, feedback: Feedback | null): Promise<void> => {
-    const { api, clock, close } = this.#around;
+    const { api, clock, close } = this.#given;
     if (this.of(promptId).busy) return;
     this.become({ ...this.of(promptId), busy: true, failed: false });
     const answer = await api.setProactiveFeedback(promptId, feedback).catch(() => null);

@@ -5,7 +5,7 @@ import { Live } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 
 export interface ReminderDeliveriesState {
-  /** Due reminders; the first is told. */
+  /** The due reminders. The first one is shown. */
   items: readonly ReminderDelivery[];
   busy: boolean;
   failed: boolean;
@@ -13,7 +13,7 @@ export interface ReminderDeliveriesState {
 
 export type ReminderAnswer = 'complete' | 'snooze' | 'cancel';
 
-export interface ReminderDeliveriesSurroundings {
+export interface ReminderDeliveriesGiven {
   api: Pick<
     PetApi,
     | 'listReminderDeliveries'
@@ -27,19 +27,19 @@ export interface ReminderDeliveriesSurroundings {
   onCompleted(occurrenceId: string): void;
 }
 
-/** The reminders that wait for the user. */
+/** The due reminders, and the user's answers to them. */
 export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
-  readonly #around: ReminderDeliveriesSurroundings;
+  readonly #given: ReminderDeliveriesGiven;
   readonly #due: MainValue<ReminderDelivery[]>;
-  /** The user came for this one, from its notification. */
+  /** The user has clicked the notification of this one. */
   #wanted: string | undefined;
 
-  constructor(around: ReminderDeliveriesSurroundings) {
+  constructor(given: ReminderDeliveriesGiven) {
     super({ items: [], busy: false, failed: false });
-    this.#around = around;
+    this.#given = given;
     this.#due = new MainValue({
       async ask() {
-        const answer = await around.api.listReminderDeliveries();
+        const answer = await given.api.listReminderDeliveries();
         if (answer.ok) return answer.items;
         throw new Error(answer.error.code);
       },
@@ -47,14 +47,14 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
   }
 
   start(): Off {
-    const { api } = this.#around;
+    const { api } = this.#given;
     return together(
       api.onReminderDeliveryEvent(({ type, occurrenceId }) => {
         if (type === 'focus') this.#wanted = occurrenceId;
         void this.#due.ask();
       }),
       api.onReminderEvent(({ change, reminderId }) => {
-        if (change === 'created') this.#around.onCreated(reminderId);
+        if (change === 'created') this.#given.onCreated(reminderId);
         void this.#due.ask();
       }),
       this.#due.follow((items) => this.#line(items)),
@@ -69,20 +69,20 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
     if (this.state.busy) return;
     this.patch({ busy: true, failed: false });
     try {
-      const { ok } = await this.#around.api[`${answer}ReminderDelivery`]({ occurrenceId });
+      const { ok } = await this.#given.api[`${answer}ReminderDelivery`]({ occurrenceId });
       if (ok) {
-        if (answer === 'complete') this.#around.onCompleted(occurrenceId);
+        if (answer === 'complete') this.#given.onCompleted(occurrenceId);
         this.patch({ items: this.state.items.filter((item) => item.occurrenceId !== occurrenceId) });
       } else this.patch({ failed: true });
     } catch {
       this.patch({ failed: true });
     }
     this.patch({ busy: false });
-    // It may have been answered elsewhere.
+    // Another page may have answered it.
     await this.#due.ask();
   };
 
-  /** The wanted one comes first. */
+  /** Puts the wanted one first. */
   #line(due: readonly ReminderDelivery[]): void {
     const isWanted = ({ occurrenceId }: ReminderDelivery) => occurrenceId === this.#wanted;
     const items = [...due.filter(isWanted), ...due.filter((item) => !isWanted(item))];

@@ -6,15 +6,13 @@ import type {
   ConversationEvent,
 } from '../../../../shared/conversation.ts';
 import type { ReminderDelivery } from '../../../../shared/reminders.ts';
-import type { DesktopConversationSurroundings } from '../conversation/desktopConversation.ts';
-import type { PetRepliesSurroundings } from './petReplies.ts';
-import type { ReminderDeliveriesSurroundings } from './reminderDeliveries.ts';
+import type { DesktopConversationGiven } from '../conversation/desktopConversation.ts';
+import type { PetRepliesGiven } from './petReplies.ts';
+import type { ReminderDeliveriesGiven } from './reminderDeliveries.ts';
 
-type Api = DesktopConversationSurroundings['api'] &
-  PetRepliesSurroundings['api'] &
-  ReminderDeliveriesSurroundings['api'];
+type Api = DesktopConversationGiven['api'] & PetRepliesGiven['api'] & ReminderDeliveriesGiven['api'];
 
-/** Main as the page knows it, for tests. Its answers wait until they are let through; its events may get lost. */
+/** Stands in for the main process. Answers wait in `waiting` until the test lets them through; events may get lost. */
 export class StandInMain {
   available = true;
   request: ActiveRequestSummary | null = null;

@@ -14,13 +14,13 @@ import type { PetPlace } from '../petPlace.ts';
 import { PetProfile } from '../petProfile.ts';
 import { useSemanticReactions } from '../reactions/semanticReactions.ts';
 import { PetReplies } from './petReplies.ts';
-import { PetSpeech, promptKey, type SpeechSources } from './petSpeech.ts';
+import { PetSpeech, type PetSpeechGiven, promptKey } from './petSpeech.ts';
 import { ProactiveFeedback } from './proactiveFeedback.ts';
 import { ReminderDeliveries } from './reminderDeliveries.ts';
 
 export type Voice = ReturnType<typeof useVoice>;
 
-/** Whatever the pet says, and whom it says it is. */
+/** Everything that the pet can talk about, and its profile. */
 export function useVoice(place: PetPlace) {
   const bubbles = useBubbleLifecycle();
   const reactions = useSemanticReactions();
@@ -56,7 +56,7 @@ export function useVoice(place: PetPlace) {
         close(promptId) {
           const key = promptKey(promptId);
           bubbles.dismissActiveIfSource(key);
-          // A question may have folded since it was disliked.
+          // The question may have been folded into its button since it was disliked.
           if (bubbles.compactProactive?.descriptor.sourceKey === key) bubbles.dismissCompact();
         },
       }),
@@ -77,7 +77,7 @@ export function useVoice(place: PetPlace) {
   return { bubbles, conversation, reminders, feedback, replies, profile, reactions, notices, update };
 }
 
-/** In its own words, if there is a model to find them. */
+/** Without a model the pet cannot introduce itself, and only the last reply is forgotten. */
 async function introduceIfPossible(conversation: DesktopConversation): Promise<void> {
   const config = await petApi.getConfig();
   if (conversation.state.status !== 'idle' && !conversation.isIntroducing) return;
@@ -85,10 +85,8 @@ async function introduceIfPossible(conversation: DesktopConversation): Promise<v
   else conversation.reset();
 }
 
-type Surroundings = Pick<SpeechSources, 'place' | 'card' | 'pet'>;
-
-/** Has the pet say what there is to say, from now on. */
-export function useSpeaking(voice: Voice, { place, card, pet }: Surroundings): void {
+/** Starts `PetSpeech`, which decides what the pet says. */
+export function useSpeaking(voice: Voice, { place, card, pet }: Pick<PetSpeechGiven, 'place' | 'card' | 'pet'>): void {
   const [speech] = useState(() => {
     const { bubbles, conversation, reminders, notices, profile, update, reactions, replies } = voice;
     return new PetSpeech(

@@ -4,7 +4,7 @@ import { dockPatrolTiming, PatrolTimes } from './patrolTimes.ts';
 
 const minute = 60_000;
 
-/** A docked pet whose laps take ten seconds each, and the times at which it set out. */
+/** A docked pet whose laps take ten seconds each, with a log of their starts. */
 function dockedPet(lap = { started: true, completed: true }) {
   const clock = new ManualClock();
   const walks: number[] = [];

@@ -2,7 +2,7 @@ import type { PetApi } from '../../../../shared/channels/pages.ts';
 import { clampShare } from '../../../../shared/curves.ts';
 import { type PageTime, type Turn, Turns } from '../gestures/turns.ts';
 
-/** When a pet that sits at an edge goes for a walk along it: seldom, and never when it is needed. */
+/** When a pet at an edge of the screen goes for a walk along it. */
 
 export const dockPatrolTiming = {
   initialMinimumMs: 75_000,
@@ -13,26 +13,26 @@ export const dockPatrolTiming = {
   hourlyLimit: 4,
 };
 
-export interface PatrolSurroundings {
+export interface PatrolTimesGiven {
   api: Pick<PetApi, 'startPetDockPatrol' | 'cancelPetDockPatrol'>;
   time: PageTime;
   random(): number;
   timing: typeof dockPatrolTiming;
-  /** Whether a lap is under way. */
+  /** Called with true when a lap starts, and with false when it ends. */
   show(active: boolean): void;
 }
 
 export class PatrolTimes {
-  readonly #around: PatrolSurroundings;
+  readonly #given: PatrolTimesGiven;
   readonly #turns: Turns;
   /** When the last laps ended. */
   #laps: number[] = [];
   #mayWalk = false;
   #isWalking = false;
 
-  constructor(around: PatrolSurroundings) {
-    this.#around = around;
-    this.#turns = new Turns(around.time);
+  constructor(given: PatrolTimesGiven) {
+    this.#given = given;
+    this.#turns = new Turns(given.time);
   }
 
   allow(mayWalk: boolean): void {
@@ -40,10 +40,10 @@ export class PatrolTimes {
     this.restart();
   }
 
-  /** Whoever turns to the pet ends its lap, and it waits from the beginning. */
+  /** Ends the current lap, and waits for the next one from the beginning. */
   restart(): void {
     const turn = this.#turns.next();
-    const { api, timing } = this.#around;
+    const { api, timing } = this.#given;
     if (this.#isWalking) {
       this.#walk(false);
       api.cancelPetDockPatrol().catch(() => {});
@@ -52,7 +52,7 @@ export class PatrolTimes {
   }
 
   #plan(turn: Turn, minimum: number, range: number): void {
-    const { time, timing, random } = this.#around;
+    const { time, timing, random } = this.#given;
     const now = time.now();
     this.#laps = this.#laps.filter((ended) => now - ended < timing.hourlyWindowMs);
     const [oldest = now] = this.#laps;
@@ -61,7 +61,7 @@ export class PatrolTimes {
   }
 
   #setOut(turn: Turn): void {
-    const { api, time, timing } = this.#around;
+    const { api, time, timing } = this.#given;
     const rest = () => {
       this.#walk(false);
       this.#plan(turn, timing.cooldownMinimumMs, timing.cooldownRangeMs);
@@ -79,6 +79,6 @@ export class PatrolTimes {
 
   #walk(active: boolean): void {
     this.#isWalking = active;
-    this.#around.show(active);
+    this.#given.show(active);
   }
 }

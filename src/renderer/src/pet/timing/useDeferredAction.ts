@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 
-/** Runs the newest callback at once, or after a delay in which it can be taken back. */
+/** Runs the latest callback at once, or after a delay in which it can be cancelled. */
 export function useDeferredAction(action: () => void, delayMs: number) {
   const latest = useRef(action);
   useLayoutEffect(() => {

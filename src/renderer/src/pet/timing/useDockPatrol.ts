@@ -2,16 +2,16 @@ import { useEffect, useState } from 'react';
 import { onReducedMotionChange, prefersReducedMotion } from '../../kit/reducedMotion.ts';
 import { pageTime } from '../pageTime.ts';
 import { petApi } from '../petApi.ts';
-import { dockPatrolTiming, type PatrolSurroundings, PatrolTimes } from './patrolTimes.ts';
+import { dockPatrolTiming, PatrolTimes, type PatrolTimesGiven } from './patrolTimes.ts';
 
-interface DockPatrolOptions extends Partial<Pick<PatrolSurroundings, 'random' | 'timing'>> {
+interface DockPatrolOptions extends Partial<Pick<PatrolTimesGiven, 'random' | 'timing'>> {
   docked: boolean;
   eligible: boolean;
-  /** How often somebody has turned to the pet. */
+  /** Rises when somebody touches the pet or points at it. */
   touches: number;
 }
 
-/** Each change of what is given makes the pet wait from the beginning. */
+/** True while the pet walks along its edge. Each change of the options restarts the wait for the next walk. */
 export function useDockPatrol({
   docked,
   eligible,
@@ -23,7 +23,7 @@ export function useDockPatrol({
   const [patrol] = useState(
     () => new PatrolTimes({ api: petApi, time: pageTime, random, timing, show: (isWalking) => setActive(isWalking) }),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the pet ends its lap
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a touch ends the lap
   useEffect(() => {
     const allow = () => patrol.allow(docked && eligible && !prefersReducedMotion());
     allow();

@@ -3,10 +3,10 @@ import { dropTargetInnerRect } from '../../kit/characterResources.ts';
 import { noteCharacterMove } from '../characterOutline.ts';
 import { petApi } from '../petApi.ts';
 
-/** As long as the character may be on its way after something moved it. */
+/** The longest time that the character moves after a change. */
 const dropTargetTrackingMs = 950;
 
-/** Tells main where files can be dropped on the character, whenever that has changed. */
+/** Reports to main where files can be dropped on the character, whenever that changes. */
 export function useDropTargetBounds() {
   const tracking = useRef<() => void>(() => {});
   const ref = useCallback((element: HTMLElement | null) => {

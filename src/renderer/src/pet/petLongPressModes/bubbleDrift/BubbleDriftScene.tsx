@@ -4,7 +4,7 @@ import { deg, factor, neutralUrlOf, px, sizeOnStage, stageSizeOf } from '../scen
 import './BubbleDriftScene.css';
 import type { BubbleDriftVisual } from './bubbleDriftModel.ts';
 
-/** The bubble that held the pet closes with a gulp, instead of vanishing and growing again. */
+/** The model starts sealing with a small, clear bubble. Here it only dips, since the pet is in a bubble already. */
 function shellOf({ phase, bubbleOpacity, bubbleScaleX, bubbleScaleY }: BubbleDriftVisual) {
   if (phase !== 'sealing') return { opacity: bubbleOpacity, scaleX: bubbleScaleX, scaleY: bubbleScaleY };
   const gulp = (scale: number) => 1 - 0.35 * (1 - scale);
@@ -13,28 +13,23 @@ function shellOf({ phase, bubbleOpacity, bubbleScaleX, bubbleScaleY }: BubbleDri
 
 const sparkle = 'M13 2 L16 10 L24 13 L16 16 L13 24 L10 16 L2 13 L10 10 Z';
 
-export function BubbleDriftScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<BubbleDriftVisual>) {
+export function BubbleDriftScene(scene: SceneProps<BubbleDriftVisual>) {
+  const { characterId, visual, stage } = scene;
   const size = stageSizeOf(stage);
   const characterSize = sizeOnStage(size, 0.18, 132, 178);
   const { airflow, characterAnchor, homeAnchor } = visual;
   const shell = shellOf(visual);
   return (
     <StageScene
+      {...scene}
       className="pet-bubble-drift-scene"
-      characterId={characterId}
       characterSize={characterSize}
       home={{ x: homeAnchor.x * size.width, y: homeAnchor.y * size.height }}
-      hint={hintVisible ? hintText : null}
       data={{
-        'data-phase': visual.phase,
-        'data-character-id': characterId,
-        'data-stage-width': Math.round(size.width),
-        'data-stage-height': Math.round(size.height),
         'data-anchor-x': factor(characterAnchor.x),
         'data-anchor-y': factor(characterAnchor.y),
         'data-wind-energy': factor(visual.windEnergy),
         'data-bounced': visual.bounced,
-        'data-reduced-motion': visual.reducedMotion,
       }}
       style={{
         '--bubble-character-x': px(characterAnchor.x * size.width),

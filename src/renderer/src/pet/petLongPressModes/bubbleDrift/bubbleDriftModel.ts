@@ -41,7 +41,7 @@ interface WindSample extends Point {
 
 export interface BubbleSteering {
   stage: PetStage;
-  /** Where the pointer was lately, in stage pixels. */
+  /** The pointer's last places, in stage pixels. */
   samples: readonly WindSample[];
   /** Pixels a second. */
   wind: Point;
@@ -156,7 +156,7 @@ export interface BubbleDriftPlan {
   stage: PetStage;
   wind: Point;
   windEnergy: number;
-  /** Points are stage pixels; `impact` is where the way meets the edge, after the share `bounceAt` of it. */
+  /** Points are in stage pixels. `impact` is where the bubble meets an edge, after the share `bounceAt` of its way. */
   start: Point;
   end: Point;
   impact?: Point;
@@ -204,7 +204,7 @@ function windTravel({ width }: PetStage, wind: Point, energy: number): Point {
   };
 }
 
-/** To the end of the travel, or softly back from the first edge that it meets. */
+/** The way to the end of the travel, or to the first edge and softly back from it. */
 function wayAlong(stage: PetStage, start: Point, travel: Point): Pick<BubbleDriftPlan, 'end' | 'impact' | 'bounceAt'> {
   const bounds = boundsOf(stage, tuning.horizontalInsetPx, tuning.verticalInsetPx);
   const straight = { x: start.x + travel.x, y: start.y + travel.y };

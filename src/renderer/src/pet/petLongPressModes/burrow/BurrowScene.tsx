@@ -9,30 +9,31 @@ import type { BurrowPhase, BurrowVisual } from './burrowModel.ts';
 
 const holePhases: readonly BurrowPhase[] = ['diving', 'tunneling', 'target-peek', 'target-hide', 'home-emerge'];
 
-/** The row of the pet's picture that stands on its anchor. */
+/** The height in the pet's picture at which it stands, 0 top to 1 bottom. */
 const standing = 0.78;
 
-/** The row of the picture at the rim of its hole. It rises fast at first: the eyes sit low, and they are what peeks. */
+/** The height in the picture that is level with the hole's rim. Rises fast at first, so that the low eyes can peek. */
 const rowAtRim = (visibleFraction: number) => standing * (1 - (1 - clampShare(visibleFraction)) ** 2.3);
 
 /** The hole at home stays open until the pet comes back. */
 const homeScaleOf = ({ phase, homeHoleScale }: BurrowVisual) =>
   holePhases.includes(phase) && phase !== 'home-emerge' ? Math.max(1, homeHoleScale) : homeHoleScale;
 
-/** All of the picture above a row, and below it what still shows in the opening of the hole. */
+/** A clip path: the picture above a height, and below it the part that shows in the opening of the hole. */
 function aboveHole(size: number, row: number, holeWidth: number): string {
   const [across, down] = [0.42 * holeWidth, 0.1 * holeWidth];
   const y = row * size;
   return `path("M${-size} ${-size}H${2 * size}V${y}H${size / 2 + across}A${across} ${down} 0 0 1 ${size / 2 - across} ${y}H${-size}Z")`;
 }
 
-export function BurrowScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<BurrowVisual>) {
+export function BurrowScene(scene: SceneProps<BurrowVisual>) {
+  const { characterId, visual, stage } = scene;
   const size = stageSizeOf(stage);
   const place = ({ x, y }: { x: number; y: number }) => ({ x: x * size.width, y: y * size.height });
   const characterSize = sizeOnStage(size, 0.18, 132, 178);
   const holeWidth = sizeOnStage(size, 0.17, 124, 186);
   const pet = place(visual.homeAnchor);
-  // The hole opens under the feet of the pet, as it stood in its own window.
+  // The hole opens under the feet of the pet, where they are in its own window.
   const home = { x: pet.x, y: pet.y + (standing - 0.5) * petSizePx };
   const exit = place(visual.target);
   const linkLength = Math.hypot(exit.x - home.x, exit.y - home.y);
@@ -42,21 +43,15 @@ export function BurrowScene({ characterId, visual, stage, hintVisible, hintText 
   const row = isInHole ? rowAtRim(visual.characterVisibleFraction) : standing;
   return (
     <StageScene
+      {...scene}
       className="pet-burrow-scene"
-      characterId={characterId}
       characterSize={characterSize}
       home={pet}
-      hint={hintVisible ? hintText : null}
       data={{
-        'data-phase': visual.phase,
-        'data-character-id': characterId,
-        'data-stage-width': Math.round(size.width),
-        'data-stage-height': Math.round(size.height),
         'data-target-x': factor(visual.target.x),
         'data-target-y': factor(visual.target.y),
         'data-wrong-way': visual.wrongWayDirection < 0 ? 'left' : 'right',
         'data-character-hole-plane': isInHole,
-        'data-reduced-motion': visual.reducedMotion,
       }}
       style={{
         '--burrow-character-x': px(character.x),
@@ -115,7 +110,7 @@ function Hole({ className, children }: { className: string; children?: React.Rea
   );
 }
 
-/** What lies before the pet: the near half of the rim, and the earth that it threw out. */
+/** Drawn in front of the pet: the near half of the rim, and the heaps of earth. */
 function Lip({ className }: { className: string }) {
   return (
     <svg className={className} viewBox="0 0 200 60" aria-hidden="true">

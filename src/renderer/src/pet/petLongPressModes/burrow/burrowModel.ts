@@ -49,10 +49,10 @@ export function startBurrowSelection(stage: PetStage, atMs: number): BurrowSelec
   return { stage: structuredClone(stage), target, velocity: { x: 0, y: 0 }, sampledAtMs: atMs };
 }
 
-/** Angles and roots are rounded: what differs by less is the same place. */
+/** Points that are closer than this count as the same, since their coordinates are rounded. */
 const rounding = 1e-6;
 
-/** The exit nearest to a point: on the stage, and not under the pet itself. */
+/** The nearest possible exit to a point: on the stage, and not under the pet itself. */
 export function constrainBurrowTarget(stage: PetStage, point: Point): Point {
   requireStage(stage, stageMessage);
   requireFinite('burrow target must be finite', point.x, point.y);

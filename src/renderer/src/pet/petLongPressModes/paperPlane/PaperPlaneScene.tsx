@@ -11,7 +11,8 @@ export interface FlyingPlaneVisual extends PaperPlaneVisual {
   attitude: Attitude;
 }
 
-export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<FlyingPlaneVisual>) {
+export function PaperPlaneScene(scene: SceneProps<FlyingPlaneVisual>) {
+  const { characterId, visual, stage } = scene;
   const size = stageSizeOf(stage);
   const characterSize = sizeOnStage(size, 0.14, 112, 148);
   const { planeAnchor, homeAnchor, routePoints } = visual;
@@ -19,20 +20,14 @@ export function PaperPlaneScene({ characterId, visual, stage, hintVisible, hintT
   const plane = { x: planeAnchor.x * size.width, y: planeAnchor.y * size.height };
   return (
     <StageScene
+      {...scene}
       className="pet-paper-plane-scene"
-      characterId={characterId}
       characterSize={characterSize}
       characterAt={{ x: plane.x, y: plane.y - 0.196 * characterSize }}
       home={{ x: homeAnchor.x * size.width, y: homeAnchor.y * size.height }}
-      hint={hintVisible ? hintText : null}
       data={{
-        'data-phase': visual.phase,
-        'data-character-id': characterId,
-        'data-stage-width': Math.round(size.width),
-        'data-stage-height': Math.round(size.height),
         'data-control-count': routePoints.length,
         'data-default-route': visual.defaultRoute,
-        'data-reduced-motion': visual.reducedMotion,
       }}
       style={{
         '--paper-plane-x': px(plane.x),

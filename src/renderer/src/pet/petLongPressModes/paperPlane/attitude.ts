@@ -1,8 +1,8 @@
 import { clamp } from '../../../../../shared/curves.ts';
 
 /**
- * How a plane lies in the air, as it is drawn: 1 looks right, -1 left, and between them it turns round. Its keel stays
- * below, and its nose never points straight up or down.
+ * How the plane is drawn: facing right at 1, left at -1, and turning round in between. The keel stays below, and the
+ * nose never points straight up or down.
  */
 export interface Attitude {
   facing: number;
@@ -16,10 +16,10 @@ export function attitudeOf(headingDeg: number): Attitude {
   return { facing: Math.cos(heading) < -1e-6 ? -1 : 1, pitchDeg: (0.6 * pitch * 180) / Math.PI };
 }
 
-/** A plane takes so long to turn round. */
+/** The time that a plane takes to turn round. */
 export const turnMs = 160;
 
-/** On the way to another attitude after a time. */
+/** The attitude between two others, as far as a plane can turn in that time. */
 export function turnTowards(from: Attitude, to: Attitude, elapsedMs: number): Attitude {
   const turn = (start: number, end: number, range: number) => {
     const most = (range * elapsedMs) / turnMs;

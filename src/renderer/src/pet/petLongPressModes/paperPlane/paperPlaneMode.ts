@@ -34,7 +34,7 @@ export const paperPlaneMode = sceneMode({
     const plan = planPaperPlaneFlight(routing, reducedMotion);
     const attitudeAt = (elapsedMs: number) =>
       elapsedMs < 0 ? attitude : attitudeOf(paperPlanePlaybackVisual(plan, elapsedMs).planeRotationDeg);
-    // It follows the bends of its route a moment later, and not at once.
+    // A mean over the last moments, so that the plane turns smoothly at the corners of its route.
     const softly = (elapsedMs: number) =>
       meanOf([0, 0.2, 0.4, 0.6, 0.8, 1].map((part) => attitudeAt(elapsedMs - part * turnMs)));
     return {

@@ -35,7 +35,7 @@ test('a route begins away from home and is taken down for 2.4 seconds', () => {
   const long = draw(line(home, { x: 1800, y: 540 }), 100);
   expect(long.samples.at(-1)!.atMs).toBeLessThanOrEqual(200 + 2400);
   expect(long.preview.x).toBeGreaterThan(home.x + 20);
-  // Two events for one move of the hand.
+  // Two events within 8 ms count as one.
   const twice = draw(
     [
       { x: 1000, y: 540 },

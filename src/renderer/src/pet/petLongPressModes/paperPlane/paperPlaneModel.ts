@@ -63,7 +63,7 @@ export interface PaperPlaneRouting {
   samples: readonly RouteSample[];
   /** When the pointer first left home. */
   routeStartedAtMs?: number;
-  /** Where the plane waits: near home, drawn towards the pointer on a spring. */
+  /** Where the plane waits: near home, pulled towards the pointer by a spring. */
   preview: Point;
   previewVelocity: Point;
   firstDirectionDeg: number;
@@ -108,7 +108,7 @@ export function addPaperPlaneSample(routing: PaperPlaneRouting, pointer: Point, 
   };
 }
 
-/** Two events for one move of the hand leave one point. */
+/** Two events in quick succession leave one point. */
 function withSample(samples: readonly RouteSample[], sample: RouteSample): RouteSample[] {
   const isRepeated = samples.length > 1 && sample.atMs - samples.at(-1)!.atMs <= tuning.duplicateEventWindowMs;
   return [...(isRepeated ? samples.slice(0, -1) : samples), sample];
@@ -194,7 +194,7 @@ export function paperPlaneRoutingVisual(routing: PaperPlaneRouting, reducedMotio
   };
 }
 
-/** What the pointer drew as a few points that a plane can fly, or the built-in loop. */
+/** The pointer's line as a few points that a plane can fly, or the built-in loop when the line is no use. */
 export function buildPaperPlaneRoute({ stage, samples }: PaperPlaneRouting): { route: Point[]; isDefault: boolean } {
   const bounds = flightBounds(stage);
   const isTooShort = (line: readonly Point[]) =>

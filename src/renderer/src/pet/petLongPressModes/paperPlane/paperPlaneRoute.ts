@@ -1,7 +1,7 @@
 import { clamp } from '../../../../../shared/curves.ts';
 import { between, distanceBetween, type Point } from '../stage.ts';
 
-/** Lines of points, as a pencil leaves them: how long, how straight, whether they cross. */
+/** Geometry of lines that were drawn by hand. */
 
 export const lengthOf = (line: readonly Point[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + distanceBetween(line[index]!, point), 0);
@@ -9,7 +9,7 @@ export const lengthOf = (line: readonly Point[]): number =>
 export const headingDeg = (from: Point, to: Point): number =>
   (Math.atan2(to.y - from.y, to.x - from.x) * 180) / Math.PI;
 
-/** The same line with only the points that matter: none of the others lies further than `tolerance` from it. */
+/** The line with fewer points: none of those left out is further than `tolerance` from it. */
 export function simplifyLine(line: readonly Point[], tolerance: number): Point[] {
   const first = line[0];
   const last = line.at(-1);
@@ -37,7 +37,7 @@ function distanceToLine(point: Point, from: Point, to: Point): number {
 const sideOf = (from: Point, to: Point, point: Point) =>
   (to.x - from.x) * (point.y - from.y) - (to.y - from.y) * (point.x - from.x);
 
-/** Touching does not count. */
+/** Whether the stretches a-b and c-d cross. Touching does not count. */
 function cross(a: Point, b: Point, c: Point, d: Point): boolean {
   return sideOf(a, b, c) * sideOf(a, b, d) < 0 && sideOf(c, d, a) * sideOf(c, d, b) < 0;
 }
@@ -53,7 +53,7 @@ export function crossesItself(line: readonly Point[]): boolean {
   return false;
 }
 
-/** Leaves out what a paper plane cannot fly: turns back, and ways across its own. */
+/** Leaves out points at which the line turns back or crosses itself: a paper plane cannot fly that. */
 export function withoutSharpTurns(line: readonly Point[]): Point[] {
   const kept = line.slice(0, 1);
   for (const point of line.slice(1)) {
@@ -80,7 +80,7 @@ export interface RoutePoint extends Point {
   turnDeg: number;
 }
 
-/** The place after a share of the length. */
+/** The point after a share of the line's length. */
 export function pointAlong(line: readonly Point[], share: number): RoutePoint {
   let left = share * lengthOf(line);
   let index = 0;
@@ -101,7 +101,7 @@ export function pointAlong(line: readonly Point[], share: number): RoutePoint {
   };
 }
 
-/** The same way in so many points, evenly spaced. */
+/** The same line as `count` evenly spaced points. */
 export const resample = (line: readonly Point[], count: number): Point[] =>
   Array.from({ length: count }, (_, index) => {
     const { x, y } = pointAlong(line, index / (count - 1));

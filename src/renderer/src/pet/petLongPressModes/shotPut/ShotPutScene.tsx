@@ -19,7 +19,7 @@ type Pose = 'knock' | 'flight' | 'neutral';
 const poseOf = ({ phase }: ShotPutVisual): Pose =>
   phase === 'far-knock' ? 'knock' : phase === 'return-flight' ? 'flight' : 'neutral';
 
-/** Loaded early, it keeps the pet in sight. */
+/** Loads a picture early, or the pet would vanish for a moment when its pose changes. */
 function load(path: string) {
   const film = filmStripFor(path);
   const picture = new Image();
@@ -27,7 +27,7 @@ function load(path: string) {
   return { picture, film: film.times.length ? film : null };
 }
 
-/** What the pet looks like in one throw. */
+/** The pet's pictures for one throw. */
 function loadPictures(characterId: CharacterId, reducedMotion: boolean) {
   const { reactions, renderer, shotPut } = frozenCharacterCatalog.characters[characterId];
   const knock = reactions['are-you-there'];
@@ -45,26 +45,27 @@ const returnYaw = (characterId: CharacterId, { phase, returnDirection }: ShotPut
   return { left: characterId === 'mossbell' ? -5 : -16, right: 16, front: 0 }[returnDirection];
 };
 
-/** On its way home the ball becomes as small as the pet is in its own window. */
+/** On its way home the ball shrinks to the size of the pet in its own window. */
 function returnScale({ charge, ballScale }: ShotPutVisual, ballSize: number) {
   const far = farScaleOf(charge);
   return lerp(1, petSizePx / ballSize, clampShare((ballScale - far) / (1 - far)));
 }
 
-/** Where the speed lines trail: below the ball when it leaves, behind it when it comes home. They do not spin with it. */
+/** The angle of the speed lines: below the ball on its way out, behind it on its way home. They do not spin with it. */
 const trailDeg = ({ phase, returnDirection, ballRotationDeg }: ShotPutVisual) =>
   (phase === 'return-flight' ? { left: 0, right: 180, front: -90 }[returnDirection] : 90) - ballRotationDeg;
 
-/** How deep the membrane sags, in pixels, and how much deeper than its place the ball sits in it. */
+/** How deep the membrane sags, and how far the ball sinks below its place, in pixels. */
 function sagOf({ phase, charge, membraneDepression }: ShotPutVisual, height: number) {
   const deepest = clamp(height * 0.085, 58, 86);
   const isCharging = phase === 'charging';
-  // The membrane springs back from where it was pulled to, not from its deepest.
+  // The membrane springs back from the depth to which it was pulled.
   const depth = deepest * membraneDepression * (isCharging ? 1 : 0.12 + 0.88 * powerOf(charge));
   return { depth, seat: isCharging ? 26 + depth : 26 * membraneDepression + depth };
 }
 
-export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText }: SceneProps<ShotPutVisual>) {
+export function ShotPutScene(scene: SceneProps<ShotPutVisual>) {
+  const { characterId, visual, stage } = scene;
   const { width, height } = stageSizeOf(stage);
   const [pictures] = useState(() => loadPictures(characterId, visual.reducedMotion));
   const pose = poseOf(visual);
@@ -76,21 +77,16 @@ export function ShotPutScene({ characterId, visual, stage, hintVisible, hintText
   const home = stage ? { x: stage.homeAnchor.x * width, y: stage.homeAnchor.y * height } : ball;
   return (
     <StageScene
+      {...scene}
       className="pet-shot-put-scene"
-      characterId={characterId}
       characterSize={ballSize}
       characterAt={{ x: ball.x, y: ball.y + sag.seat }}
       home={home}
-      hint={hintVisible ? hintText : null}
       data={{
-        'data-phase': visual.phase,
-        'data-character-id': characterId,
         'data-character-pose': pose,
         'data-return-direction': visual.returnDirection,
         'data-lane-angle': visual.laneAngleDeg.toFixed(2),
         'data-power': powerOf(visual.charge).toFixed(3),
-        'data-stage-width': Math.round(width),
-        'data-stage-height': Math.round(height),
       }}
       style={{
         '--shot-ball-x': px(ball.x, 3),

@@ -60,7 +60,7 @@ export interface ShotPutVisual {
   landingShadowOpacity: number;
   membraneX: number;
   membraneY: number;
-  /** How far the membrane sags, 0 to 1. */
+  /** How deep the membrane sags, 0 to 1. */
   membraneDepression: number;
   membraneOpacity: number;
   /** How far its lines spread as it snaps back, 0 to 1. */
@@ -117,7 +117,7 @@ const ballStart = (laneAngleDeg: number, charge: number): Point => ({
   y: 0.69 + 0.035 * powerOf(charge),
 });
 
-/** How far a pull counts, -1 to 1: not at all near the middle, in full at the end of its range. */
+/** The strength of a pull, -1 to 1: none near the middle, full at the end of its range. */
 function inputAxis(offset: number, range: number): number {
   const travel = Math.abs(offset) - tuning.inputDeadZonePx;
   return travel <= 0 ? 0 : Math.sign(offset) * smoothstep(clampShare(travel / (range - tuning.inputDeadZonePx)));
@@ -254,7 +254,7 @@ export interface ShotPutPlaybackInput {
   charge: number;
   laneAngleDeg: number;
   reducedMotion?: boolean;
-  /** Where the pet sat. */
+  /** The pet's place before the throw. */
   returnTarget?: Point;
 }
 
@@ -305,13 +305,13 @@ type Play = Record<Step, (share: number, flight: Flight) => Partial<ShotPutVisua
 
 const ballAt = ({ x, y }: Point) => ({ ballX: x, ballY: y });
 
-/** A straight way from here to there, lifted by a height on the screen. */
+/** A point on the straight way between two others, raised by a height. */
 const flyBall = (from: Point, to: Point, share: number, height: number) =>
   ballAt({ x: lerp(from.x, to.x, share), y: lerp(from.y, to.y, share) - height });
 
 const arch = (share: number) => Math.sin(Math.PI * share);
 
-/** How small the ball is where it knocks: never too small to see. */
+/** The ball's scale while it knocks from afar. Never too small to see. */
 export const farScaleOf = (charge: number): number => Math.max(1.65 * computeShotPutTiming(charge).minimumScale, 0.36);
 
 const play: Play = {

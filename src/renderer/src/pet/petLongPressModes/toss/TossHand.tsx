@@ -6,7 +6,7 @@ interface TossHandProps {
   releasing: boolean;
 }
 
-/** A hand of the user, behind the pet or before it. */
+/** One of the two hands that carry the pet, behind it or in front of it. */
 export function TossHand({ layer, visible, releasing }: TossHandProps) {
   return (
     <svg

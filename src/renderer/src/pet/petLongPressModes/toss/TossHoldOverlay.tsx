@@ -8,7 +8,7 @@ interface TossHoldOverlayProps {
   tossPhase: TossPhase;
 }
 
-/** How long the pet must still be held, and the hands that carry it. */
+/** A ring that fills during a long press, and the hands that carry the lifted pet. */
 export function TossHoldOverlay({ pressing, lifted, tossPhase }: TossHoldOverlayProps) {
   const releasing = tossPhase === 'outbound';
   const hand = { visible: lifted || releasing, releasing };

@@ -4,7 +4,7 @@ import { Lift } from '../lift.ts';
 import type { HeldPointer, LongPressHost, LongPressMode, LongPressRun, LongPressStart } from '../longPressRun.ts';
 import { initialTossSwing, stepTossSwing, type TossSwingState, tossSwingTuning } from './tossSwing.ts';
 
-/** The pet hangs from the pointer, window and all; main decides whether it was thrown, and flies it. */
+/** The pet and its window hang from the pointer. Main decides whether the pet was thrown, and moves the window then. */
 export const tossMode: LongPressMode = {
   stage: 'native-window',
   outlastsBlur: true,
@@ -15,7 +15,7 @@ class TossRun implements LongPressRun {
   readonly #host: LongPressHost;
   readonly #lift: Lift;
   #swing: TossSwingState;
-  /** Known once main has answered. */
+  /** Undefined until main has answered. */
   #window?: CarriedWindow;
 
   constructor(host: LongPressHost, { turn, pointer }: LongPressStart) {

@@ -9,7 +9,7 @@ export interface TossRenderProfile {
   uniformScale: number;
   opacity: number;
   rotationDeg: number;
-  /** Percent of the art box that are cut away on each side. */
+  /** Percent of the character's box that is cut off on each side. */
   clipInset: Record<TossEntrySide, number>;
   /** The point by which the pet is held. */
   transformOrigin: string;

@@ -26,7 +26,7 @@ const mostWoundDeg = tuning.maximumAccumulatedTurns * 360;
 export interface WindUpDetection {
   /** On the screen; the pointer circles round it. */
   center: Point;
-  /** Where the last counted sample lay. None while no stroke runs. */
+  /** The angle of the last sample. Undefined after a sample that was too near, too far or too late. */
   previousAngleDeg?: number;
   previousAtMs: number;
   /** Positive is clockwise. */
