@@ -13,6 +13,8 @@ async function startHere() {
   const screen = new RealScreen();
   const pet = await startPet({ screen });
   const window = await pet.window('pet');
+  // MATE measures the display, and has everything a little larger for it.
+  pet.hand.density = await window.evaluate<number>('devicePixelRatio');
   const body = await window.see({ css: '.pet-drag' });
   const middle = { x: body.x + body.width / 2, y: body.y + body.height / 2 };
   const { x, y, width } = await window.bounds();
@@ -21,10 +23,10 @@ async function startHere() {
   return { pet, screen, window, middle, beside };
 }
 
-const colourAt = async (screen: RealScreen, places: Point[]) => {
+const colourAt = async (screen: RealScreen, places: Point[], density: number) => {
   const { width, pixels } = await screen.look();
   return places.map(({ x, y }) => {
-    const start = (Math.round(y) * width + Math.round(x)) * 3;
+    const start = (Math.round(y * density) * width + Math.round(x * density)) * 3;
     return [...pixels.subarray(start, start + 3)].join();
   });
 };
@@ -32,7 +34,7 @@ const colourAt = async (screen: RealScreen, places: Point[]) => {
 test('it is seen with nothing around it, goes when it is hidden, and comes back', async () => {
   const { pet, screen, middle, beside } = await startHere();
   await spreadSheet(pet);
-  const look = () => colourAt(screen, [middle, ...beside]);
+  const look = () => colourAt(screen, [middle, ...beside], pet.hand.density);
   await screen.keep('pet');
   const [body, ...around] = await look();
   await pet.chooseInTray('Show / Hide Pet');
@@ -54,11 +56,11 @@ test('what it says can be read and answered', async () => {
 });
 
 test.runIf(canScale)('it is seen whole when the scale of the display changes', async () => {
-  const { screen, window } = await startHere();
+  const { pet, screen, window } = await startHere();
   /** Its head, on the right. */
   const look = async (scale: number) => {
     const { x, y, width, height } = await window.see({ css: '.pet-drag' });
-    return (await colourAt(screen, [{ x: scale * (x + 0.6 * width), y: scale * (y + 0.35 * height) }]))[0];
+    return (await colourAt(screen, [{ x: x + 0.6 * width, y: y + 0.35 * height }], scale * pet.hand.density))[0];
   };
   const head = await look(1);
   for (const scale of [2, 1]) {
