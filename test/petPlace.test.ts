@@ -91,6 +91,18 @@ test('the pet grows with the scale of the display, and is dragged, clicked and s
   expect(await window.bounds()).toMatchObject({ width: home.width, height: home.height });
 });
 
+test('settings that are open stay on the screen when its scale changes', async () => {
+  const pet = await startPet({ screen: { width: 1920, height: 1080 } });
+  await pet.chooseInTray('Settings…');
+  const settings = await pet.window('settings');
+  await pet.screen.setScale(1.5);
+  await until('the settings to fit', async () => {
+    const { x, y, width, height } = await settings.bounds();
+    const isZoomed = await settings.evaluate('devicePixelRatio === 1.5 && innerWidth === 900');
+    return isZoomed && x >= 0 && y >= 0 && x + width <= 1280 && y + height <= 720;
+  });
+});
+
 test('a pet that is hidden while it speaks or plays comes back where it stood', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');

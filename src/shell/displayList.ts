@@ -1,3 +1,4 @@
+import { clamp } from '../shared/curves.ts';
 import { Emitter } from '../shared/emitter.ts';
 import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, WindowOptions } from './desktop.ts';
 
@@ -61,14 +62,26 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
     return this.#askCursor();
   }
 
-  /** A new window stands in the middle of the primary display when nobody says where. One with a frame has to fit there. */
-  place({ x, y, frame = true, ...size }: WindowOptions): Rectangle {
+  /** A new window stands in the middle of the primary display when nobody says where. */
+  place({ x, y, width, height, frame = true }: WindowOptions): Rectangle {
     const { workArea } = this.getPrimaryDisplay();
-    const width = frame ? Math.min(size.width, workArea.width) : size.width;
-    const height = frame ? Math.min(size.height, workArea.height - titleBar) : size.height;
-    return {
+    const bounds = {
       x: x ?? Math.round(workArea.x + (workArea.width - width) / 2),
       y: y ?? Math.round(workArea.y + (workArea.height - height) / 2),
+      width,
+      height,
+    };
+    return frame ? this.fit(bounds) : bounds;
+  }
+
+  /** Where a window with a frame can be seen whole, as near as possible and no larger than there is room. */
+  fit(bounds: Rectangle): Rectangle {
+    const { x, y, ...room } = this.getDisplayMatching(bounds).workArea;
+    const width = Math.min(bounds.width, room.width);
+    const height = Math.min(bounds.height, room.height - titleBar);
+    return {
+      x: clamp(bounds.x, x, x + room.width - width),
+      y: clamp(bounds.y, y, y + room.height - titleBar - height),
       width,
       height,
     };

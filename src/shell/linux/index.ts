@@ -91,6 +91,9 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
     place: (options) => screen.place(options),
     allClosed: () => app.emit('window-all-closed'),
   });
+  screen.on('display-metrics-changed', (_, changed) => {
+    if (changed.includes('scaleFactor')) windows.fit((bounds) => screen.fit(bounds));
+  });
   /** Also for the questions that pages ask by themselves. */
   let dialog: Dialog = new LinuxDialog(host);
   const tray = new LinuxTrays(host);

@@ -38,6 +38,10 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
     this.build();
   }
 
+  get hasFrame(): boolean {
+    return this.#options.frame ?? true;
+  }
+
   /** Makes the window on a host that does not know it. */
   build(): void {
     this.#host.tell('createWindow', this.id, this.#options, this.#state);

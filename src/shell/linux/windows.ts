@@ -32,6 +32,11 @@ export class LinuxWindows implements Windows {
     return window;
   }
 
+  /** After a change of the scale. What has no frame is placed by the application. */
+  fit(place: (bounds: Rectangle) => Rectangle): void {
+    for (const window of this.#windows.values()) if (window.hasFrame) window.setBounds(place(window.getBounds()));
+  }
+
   get(id: number): LinuxWindow | undefined {
     return this.#windows.get(id);
   }
