@@ -1,11 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { obsidianPlugin } from '../../scripts/build.ts';
 import { ApplicationRuntimeEventSchema } from '../../src/main/applicationRuntime/events.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { Emitter } from '../../src/shared/emitter.ts';
 
 class TFile {
@@ -41,14 +41,13 @@ class Host {
 let home: string;
 let outbox: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'obsidian-'));
+  home = temporaryFolder();
   outbox = join(home, '.vantrel-pal/application-runtime-outbox');
   mkdirSync(outbox, { recursive: true });
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'Date'] });
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(home, { recursive: true, force: true });
 });
 
 async function load(host: Host): Promise<void> {

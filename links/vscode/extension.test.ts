@@ -1,6 +1,5 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { packages } from '../../scripts/links.ts';
@@ -8,6 +7,7 @@ import {
   type ApplicationRuntimeEvent,
   ApplicationRuntimeEventSchema,
 } from '../../src/main/applicationRuntime/events.ts';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { Emitter } from '../../src/shared/emitter.ts';
 
 /** Plays the part of VS Code that the extension uses. */
@@ -49,12 +49,9 @@ class Host {
 }
 
 test('it tells how tasks end, and of a debug session only that it has ended', async () => {
-  const outbox = mkdtempSync(join(tmpdir(), 'outbox-'));
+  const outbox = temporaryFolder();
   vi.stubEnv('VANTREL_APPLICATION_RUNTIME_OUTBOX', outbox);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    rmSync(outbox, { recursive: true });
-  });
+  onTestFinished(() => void vi.unstubAllEnvs());
   const host = new Host();
   const extension = await host.load();
   extension.activate(host.context);
