@@ -1,22 +1,25 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { z } from 'zod';
 
 const cipherVersion = 1;
 const keyBytes = 32;
 const ivBytes = 12;
 const tagBytes = 16;
 
-/** One sealed text, as a database keeps it. */
-export interface EncryptedField {
-  ciphertext: Uint8Array;
-  iv: Uint8Array;
-  tag: Uint8Array;
-  cryptoVersion: number;
-}
+/** One encrypted text, as a database keeps it. */
+export const encryptedField = z.object({
+  ciphertext: z.instanceof(Uint8Array),
+  iv: z.instanceof(Uint8Array),
+  tag: z.instanceof(Uint8Array),
+  cryptoVersion: z.int(),
+});
+export type EncryptedField = z.infer<typeof encryptedField>;
 
 export type FieldCipherReason = 'invalid-key' | 'unsupported-version' | 'invalid-payload' | 'decrypt-failed';
 
-/** Each store has its own subclass, so that callers can tell one unreadable value from a failing store. */
+/** Lets callers tell one unreadable value from a failing store. */
 export class FieldCipherError extends Error {
+  override readonly name = 'FieldCipherError';
   readonly reason: FieldCipherReason;
 
   constructor(message: string, reason: FieldCipherReason, cause?: unknown) {
@@ -71,6 +74,16 @@ export class FieldCipher {
 
   #assertUsable(): void {
     if (this.#isDestroyed) throw this.#fail('invalid-key');
+  }
+}
+
+/** Returns null for a text that cannot be decrypted: it must not hide the others. */
+export function orUnreadable(decrypt: () => string): string | null {
+  try {
+    return decrypt();
+  } catch (error) {
+    if (error instanceof FieldCipherError) return null;
+    throw error;
   }
 }
 

@@ -15,7 +15,7 @@ export type KeyringReason =
   SecretStorageReason | 'existing-data' | 'missing-keyring' | 'corrupt-keyring' | 'write-failed';
 
 export class KeyringError extends Error {
-  override readonly name: string = 'KeyringError';
+  override readonly name = 'KeyringError';
   readonly reason: KeyringReason;
 
   constructor(message: string, reason: KeyringReason, cause?: unknown) {
@@ -33,6 +33,13 @@ export interface KeyringHandle<Crypto extends Cipher> {
   keyId: string;
   crypto: Crypto;
   destroy(): void;
+}
+
+/** A repository that can read its texts until the key is destroyed. */
+export interface OpenedStore<Repository> {
+  repository: Repository;
+  /** Closing the repository does not do it. */
+  destroyKey(): void;
 }
 
 export type KeyringUnlockResult<Crypto extends Cipher> =
@@ -110,6 +117,19 @@ export class Keyring<Crypto extends Cipher> {
       clock: { now },
       disk: given.disk,
     });
+  }
+
+  /** Opens the repository with the stored key, or with a new one when there is no store yet. */
+  async openStore<Repository>(open: (crypto: Crypto) => Repository): Promise<OpenedStore<Repository>> {
+    const unlocked = await this.unlock();
+    if (unlocked.status === 'locked') throw this.#given.fail(unlocked.reason);
+    const key = unlocked.status === 'ready' ? unlocked.keyring : await this.create();
+    try {
+      return { repository: open(key.crypto), destroyKey: () => key.destroy() };
+    } catch (error) {
+      key.destroy();
+      throw error;
+    }
   }
 
   async create(): Promise<KeyringHandle<Crypto>> {

@@ -31,10 +31,10 @@ export class PluginAssetProtocolHandler {
   readonly #bundledRendererRoot: string;
   readonly #allowBundledFallback: boolean;
 
-  constructor(options: { bundledRendererRoot: string; allowBundledFallback: boolean }) {
-    if (!isAbsolute(options.bundledRendererRoot)) throw new TypeError('角色图片回退根目录必须是绝对路径');
-    this.#bundledRendererRoot = resolve(options.bundledRendererRoot);
-    this.#allowBundledFallback = options.allowBundledFallback;
+  constructor(given: { bundledRendererRoot: string; allowBundledFallback: boolean }) {
+    if (!isAbsolute(given.bundledRendererRoot)) throw new TypeError('角色图片回退根目录必须是绝对路径');
+    this.#bundledRendererRoot = resolve(given.bundledRendererRoot);
+    this.#allowBundledFallback = given.allowBundledFallback;
   }
 
   setVerifiedRoot(pluginId: string, resources: VerifiedResources | null): void {
@@ -51,7 +51,7 @@ export class PluginAssetProtocolHandler {
     this.#roots.set(pluginId, resolve(rootDirectory));
   }
 
-  /** Every refusal is a status; a request never fails. */
+  /** Never rejects: every refusal is a status. */
   async handle(request: SchemeRequest): Promise<SchemeAnswer> {
     if (request.method !== 'GET') return emptyStatusResponse(405);
     try {

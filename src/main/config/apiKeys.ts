@@ -9,13 +9,13 @@ export type KeyStorage = Pick<
 
 const sealedMark = 'enc:';
 
-/** Scheme, host and port; none when the text names no host. */
+/** Scheme, host and port. Undefined when the text names no host. */
 export function urlOrigin(url: string): string | undefined {
   const origin = URL.parse(url)?.origin;
   return origin === 'null' ? undefined : origin;
 }
 
-/** A key that belongs to another host counts as none. */
+/** A key counts only for the host that it was stored for. */
 export function hasUsableApiKey({ apiKeyEnc, apiKeyOrigin, baseURL }: ProviderRecord): boolean {
   const origin = urlOrigin(baseURL);
   return apiKeyEnc?.startsWith(sealedMark) === true && origin !== undefined && apiKeyOrigin === origin;
@@ -26,7 +26,7 @@ export function encryptApiKey(storage: KeyStorage, apiKey: string): string {
   return sealedMark + Buffer.from(storage.encryptString(apiKey)).toString('base64');
 }
 
-/** Empty when there is no key that can be opened. */
+/** Empty when there is no key or it cannot be decrypted. */
 export function decryptApiKey(storage: KeyStorage, stored = ''): string {
   if (!stored.startsWith(sealedMark) || !storage.isEncryptionAvailable()) return '';
   try {
@@ -36,6 +36,9 @@ export function decryptApiKey(storage: KeyStorage, stored = ''): string {
   }
 }
 
-/** False for a key whose secret the system has lost. While the store is locked nobody can tell. */
+/**
+ * Returns false when the system can no longer decrypt the key. While its secret store is locked, the key counts as
+ * kept.
+ */
 export const isApiKeyKept = (storage: KeyStorage, stored?: string): boolean =>
   !storage.isEncryptionAvailable() || decryptApiKey(storage, stored) !== '';

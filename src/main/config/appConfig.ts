@@ -26,7 +26,7 @@ const providerRecord = z.object({
   baseURL: z.string().min(1).max(2048),
   model: z.string().min(1).max(256),
   enabled: z.boolean(),
-  /** "enc:" and the key as the system's secure storage sealed it. */
+  /** "enc:" and the key, encrypted by the system's secret storage. */
   apiKeyEnc: z.string().max(32_768).optional(),
   /** The key counts only while the base URL keeps this origin. */
   apiKeyOrigin: z.string().max(2048).optional(),
@@ -108,7 +108,7 @@ export function createDefaultConfig(presets: readonly ProviderPreset[]): AppConf
   };
 }
 
-/** For somebody who knows the pet already, and may not know that it has company now. */
+/** For users of earlier versions: without the introduction, but with the announcement of the second pet. */
 export function createUpgradeDefaultConfig(presets: readonly ProviderPreset[]): AppConfig {
   return {
     ...createDefaultConfig(presets),

@@ -10,7 +10,7 @@ import type { AppConfig } from './appConfig.ts';
 import { openConfigFile } from './configFile.ts';
 import { parseConfig } from './storedConfig.ts';
 
-/** MUTATIONS=100000 for a long look. */
+/** `MUTATIONS=100000` for a thorough run. */
 const runs = Number(process.env.MUTATIONS ?? 300);
 
 interface Edit {
@@ -64,7 +64,7 @@ test('no damage to the file makes a start fail, brings back defaults or costs th
   const disk = { ...systemDisk, flush: () => {}, flushFolder: () => {} };
   const clock = new ManualClock();
   const open = () => openConfigFile({ path, hasPriorLaunch: true, presets: providerPresets, clock, disk });
-  /** One mutation touches one of these at most. */
+  /** How many of these settings survived. A mutation touches one of them at most. */
   const own = ({ petScale, petTossEnabled, desktopArchiveFolderName, petPos }: AppConfig) =>
     [petScale === 2, !petTossEnabled, desktopArchiveFolderName === 'Nest', petPos?.x === 77].filter(Boolean).length;
   const settings = { petScale: 2, petTossEnabled: false, desktopArchiveFolderName: 'Nest', petPos: { x: 77, y: 7 } };

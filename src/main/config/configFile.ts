@@ -30,7 +30,7 @@ function report(trouble: StateFileTrouble, error: unknown): void {
   if (trouble === 'not written') throw new Error(failures.settingsNotSaved.said, { cause: error });
 }
 
-/** Never fails: what cannot be read is put aside, and the backup or fresh settings take its place. */
+/** Never throws: an unreadable file is renamed, and the backup or the default settings are used. */
 export function openConfigFile(given: ConfigFileGiven): StateStore<ConfigDocument> {
   const { path, hasPriorLaunch, presets, clock, disk } = given;
   for (const file of [path, `${path}.bak`]) removePlainKeys(file, disk);
@@ -53,7 +53,7 @@ function writeBack(state: StateStore<ConfigDocument>): void {
   }
 }
 
-/** A key that was taken out, perhaps because it leaked, must not come back with the backup. */
+/** A key that was removed, perhaps because it leaked, must not stay in the backup. */
 function hasLostKey(before: ConfigDocument, after: ConfigDocument): boolean {
   const kept = sealedKeys(after.config);
   return sealedKeys(before.config).some((key) => !kept.includes(key));
@@ -64,7 +64,7 @@ const sealedKeys = ({ providers }: AppConfig) => providers.flatMap(({ apiKeyEnc 
 /** Some early versions stored API keys in the clear. */
 const plainKey = /("apiKeyEnc"\s*:\s*)"raw:(?:[^"\\]|\\.)*"?/g;
 
-/** Such a key counts no more, and must not lie around until the file is next replaced. Also works on a damaged file. */
+/** Such keys are no longer used. They are removed at once, also from a damaged file. */
 function removePlainKeys(path: string, disk: Disk): void {
   if (!disk.exists(path)) return;
   try {

@@ -248,7 +248,7 @@ export class ConfigStore {
     this.#updateProvider(providerId, { apiKeyEnc, apiKeyOrigin });
   }
 
-  /** Takes what a connection test has just proved; false when the settings have changed since and it no longer holds. */
+  /** Stores what a connection test has just confirmed. Returns false when the settings have changed since. */
   activateTestedProvider(providerId: string, tested: { baseURL: string; model: string; apiKey?: string }): boolean {
     const { baseURL, model, apiKey } = tested;
     const record = this.#provider(providerId);
@@ -265,18 +265,18 @@ export class ConfigStore {
     return record !== undefined && this.#hasKey(record);
   }
 
-  /** Whether keys can be sealed and opened. Where the system's store is locked, the user is asked first. */
+  /** Whether keys can be encrypted and decrypted. If the system's secret store is locked, the user is asked first. */
   openKeyStorage(): Promise<boolean> {
     return this.#storage.isAsyncEncryptionAvailable();
   }
 
-  /** False when the active provider has a key that cannot be opened. */
+  /** Returns false when the active provider has a key that cannot be decrypted. */
   async openActiveKey(): Promise<boolean> {
     const { activeProviderId } = this.#config;
     return activeProviderId === null || !this.hasKey(activeProviderId) || this.openKeyStorage();
   }
 
-  /** With an empty key when there is none that may be used. */
+  /** `apiKey` is empty when there is none that may be used. */
   getProviderWithKey(providerId: string): ActiveProvider | null {
     const record = this.#provider(providerId);
     if (!record) return null;

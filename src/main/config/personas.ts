@@ -61,7 +61,7 @@ const brindelEnglish = lines(
 const firstChinese = (who: string) =>
   `你是${who}，性格活泼，会关心人，有一点点调皮。你的话会显示在一个小气泡里，所以每次只说 1 到 3 句。`;
 
-/** What earlier versions stored. Whoever has one of these never wrote a persona of their own. */
+/** Texts that earlier versions stored. They are replaced, since the user did not write them. */
 const firstPersonas = [
   firstChinese('一只可爱的电子桌面宠物'),
   'You are a cute digital desktop pet: lively, caring and a little playful. What you say appears in a small bubble, so keep every reply to 1-3 sentences.',

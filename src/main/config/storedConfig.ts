@@ -77,7 +77,7 @@ export interface ParsedConfig {
   migrated: boolean;
 }
 
-/** Throws when the text is no configuration that can be trusted. */
+/** Throws for an invalid configuration. */
 export function parseConfig(text: string, presets: readonly ProviderPreset[]): ParsedConfig {
   const value: unknown = JSON.parse(text);
   const { schemaVersion } = asRecord(value) ?? {};
@@ -112,7 +112,7 @@ export function normalizeConfig(stored: StoredConfig, presets: readonly Provider
   const petNames = normalizePetNames(stored);
   return {
     ...defaults,
-    // Whoever used the pet before it knew other languages used it in Chinese.
+    // Files without a language come from versions that spoke only Chinese.
     languagePreference: 'zh',
     ...stored,
     ...normalizePersona(stored),

@@ -1,19 +1,5 @@
 import type { MessageRole } from '../../shared/conversation.ts';
-import {
-  type EncryptedField,
-  FieldCipher,
-  FieldCipherError,
-  type FieldCipherReason,
-  type Place,
-} from '../base/fieldCipher.ts';
-
-export class ConversationCryptoError extends FieldCipherError {
-  override readonly name = 'ConversationCryptoError';
-
-  constructor(reason: FieldCipherReason, cause?: unknown) {
-    super('聊天内容加密错误：', reason, cause);
-  }
-}
+import { type EncryptedField, FieldCipher, FieldCipherError, type Place } from '../base/fieldCipher.ts';
 
 /** Authenticated with every text. If it changes, no stored history can be decrypted any more. */
 const label = 'vantrel-chat-log';
@@ -27,7 +13,7 @@ export class ConversationCrypto {
   readonly #cipher: FieldCipher;
 
   constructor(key: Uint8Array) {
-    this.#cipher = new FieldCipher(key, (reason, cause) => new ConversationCryptoError(reason, cause));
+    this.#cipher = new FieldCipher(key, (reason, cause) => new FieldCipherError('聊天内容加密错误：', reason, cause));
   }
 
   encryptConversationTitle(conversationId: string, title: string): EncryptedField {

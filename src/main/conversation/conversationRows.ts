@@ -4,8 +4,8 @@ import { conversationSources, messageRoles, messageStatuses } from '../../shared
 import { appErrorCodes } from '../../shared/errors.ts';
 import type { ProactiveSourceContext } from '../../shared/proactive.ts';
 import type { Database } from '../base/database.ts';
-import type { EncryptedField } from '../base/fieldCipher.ts';
-import { type ConversationCrypto, ConversationCryptoError } from './conversationCrypto.ts';
+import { type EncryptedField, encryptedField, orUnreadable } from '../base/fieldCipher.ts';
+import type { ConversationCrypto } from './conversationCrypto.ts';
 import { ConversationRepositoryError, type StoredConversation, type StoredMessage } from './conversationRepository.ts';
 import { proactiveSourceContext } from './repositoryChecks.ts';
 
@@ -32,14 +32,7 @@ const selectContext = `
 
 const time = z.int().min(0);
 const text = z.string().nullable();
-const sealedField = z.object({
-  ciphertext: z.instanceof(Uint8Array),
-  iv: z.instanceof(Uint8Array),
-  tag: z.instanceof(Uint8Array),
-  cryptoVersion: z.int(),
-});
-
-const conversationRow = sealedField.extend({
+const conversationRow = encryptedField.extend({
   id: z.string(),
   source: z.enum(conversationSources),
   createdAt: time,
@@ -48,7 +41,7 @@ const conversationRow = sealedField.extend({
   messageCount: z.int(),
 });
 
-const messageRow = sealedField.extend({
+const messageRow = encryptedField.extend({
   id: z.string(),
   conversationId: z.string(),
   ordinal: z.int(),
@@ -66,14 +59,16 @@ const messageRow = sealedField.extend({
 export function readConversation(raw: Row, crypto: ConversationCrypto): StoredConversation {
   const { ciphertext, iv, tag, cryptoVersion, ...record } = readRow(conversationRow, raw);
   const field = { ciphertext, iv, tag, cryptoVersion };
-  const title = unsealed(() => crypto.decryptConversationTitle(record.id, field));
+  const title = orUnreadable(() => crypto.decryptConversationTitle(record.id, field));
   return { ...record, title, titleUnreadable: title === null };
 }
 
 export function readMessage(raw: Row, crypto: ConversationCrypto, database: Database): StoredMessage {
   const { ciphertext, iv, tag, cryptoVersion, ...record } = readRow(messageRow, raw);
   const field = { ciphertext, iv, tag, cryptoVersion };
-  const content = unsealed(() => crypto.decryptMessageContent(record.conversationId, record.id, record.role, field));
+  const content = orUnreadable(() =>
+    crypto.decryptMessageContent(record.conversationId, record.id, record.role, field),
+  );
   return { ...record, content, contentUnreadable: content === null, ...readContext(record, crypto, database) };
 }
 
@@ -85,7 +80,7 @@ function readContext(
   try {
     const row = role === 'user' && database.prepare(selectContext).get(id, conversationId);
     if (!row) return { sourceContext: null, sourceContextUnreadable: false };
-    const json = crypto.decryptProactiveContext(conversationId, id, readRow(sealedField, row));
+    const json = crypto.decryptProactiveContext(conversationId, id, readRow(encryptedField, row));
     return { sourceContext: proactiveSourceContext.parse(JSON.parse(json)), sourceContextUnreadable: false };
   } catch {
     return { sourceContext: null, sourceContextUnreadable: true };
@@ -96,16 +91,6 @@ function readRow<Schema extends z.ZodType>(schema: Schema, raw: Row): z.output<S
   const result = schema.safeParse(raw);
   if (!result.success) throw new ConversationRepositoryError('integrity-failed', result.error);
   return result.data;
-}
-
-/** Returns null for a value that cannot be decrypted: it must not hide the others. */
-function unsealed(open: () => string): string | null {
-  try {
-    return open();
-  } catch (error) {
-    if (error instanceof ConversationCryptoError) return null;
-    throw error;
-  }
 }
 
 /** The four columns of a sealed value, in the order in which every table has them. */

@@ -1,5 +1,5 @@
 import type { Disk } from '../base/disk.ts';
-import { Keyring, KeyringError, type KeyringReason } from '../base/keyring.ts';
+import { Keyring, KeyringError, type KeyringReason, type OpenedStore } from '../base/keyring.ts';
 import type { SecretStorage } from '../base/secretStorage.ts';
 import { StoreFolder } from '../base/storeFolder.ts';
 import { ConversationCrypto } from './conversationCrypto.ts';
@@ -9,11 +9,7 @@ const databaseName = 'conversations.sqlite3';
 const maxKeys = 8;
 
 /** The saved history while its key is in memory. */
-export interface EncryptedHistoryHandle {
-  repository: SqliteConversationRepository;
-  /** Closing the repository does not do it. */
-  destroyKey(): void;
-}
+export type EncryptedHistoryHandle = OpenedStore<SqliteConversationRepository>;
 
 export interface EncryptedHistoryGiven {
   /** The history's own folder. */
@@ -32,18 +28,9 @@ export async function openEncryptedHistory(given: EncryptedHistoryGiven): Promis
   const folder = new StoreFolder(given.directory, databaseName, given.disk);
   const createCrypto = (key: Uint8Array) => new ConversationCrypto(key);
   const keyring = new Keyring({ ...given, folder, maxKeys, fail, createCrypto });
-  const unlocked = await keyring.unlock();
-  if (unlocked.status === 'locked') throw fail(unlocked.reason);
-  const key = unlocked.status === 'ready' ? unlocked.keyring : await keyring.create();
-  try {
-    const { onLateFailure, disk } = given;
-    const path = folder.databasePath;
-    const repository = new SqliteConversationRepository({ path, crypto: key.crypto, onLateFailure, disk });
-    return { repository, destroyKey: () => key.destroy() };
-  } catch (error) {
-    key.destroy();
-    throw error;
-  }
+  const { onLateFailure, disk } = given;
+  const path = folder.databasePath;
+  return keyring.openStore((crypto) => new SqliteConversationRepository({ path, crypto, onLateFailure, disk }));
 }
 
 /** Deletes everything, the key included, and opens an empty history with a new key. */

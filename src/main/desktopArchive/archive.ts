@@ -58,7 +58,7 @@ async function ensureFolder(path: string): Promise<DesktopArchiveErrorCode | und
   return found?.isDirectory() ? undefined : 'DESTINATION_UNAVAILABLE';
 }
 
-/** Answers the name that the item has got. */
+/** Returns the item's new name. */
 async function moveInto(folder: string, source: string): Promise<string> {
   const taken = new Set(await readdir(folder));
   for (const name of namesFor(basename(source))) {

@@ -3,6 +3,7 @@ import { type BigIntStats, lstatSync, renameSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
+import { isMissing } from '../base/realFile.ts';
 
 const run = promisify(execFile);
 
@@ -10,7 +11,7 @@ async function look(path: string): Promise<BigIntStats | undefined> {
   try {
     return await lstat(path, { bigint: true });
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    if (isMissing(error)) return undefined;
     throw error;
   }
 }
@@ -21,7 +22,7 @@ async function look(path: string): Promise<BigIntStats | undefined> {
  */
 export async function moveWithoutReplacing(from: string, to: string, platform = process.platform): Promise<boolean> {
   if (platform !== 'linux') {
-    // Nothing better is at hand there. Between these two lines no other move of ours gets its turn.
+    // Node has nothing better there. Both lines are synchronous, so that no other move of ours comes in between.
     if (lstatSync(to, { throwIfNoEntry: false })) return false;
     renameSync(from, to);
     return true;

@@ -19,10 +19,10 @@ export function detectPriorLaunch(directory: string): boolean {
   }
 }
 
-/** JSON lines, one file a day (UTC). It never disturbs whoever writes to it. */
+/** JSON lines, one file a day (UTC). Never throws when writing fails. */
 export class DiagnosticLog implements Log {
   readonly #clock: Clock;
-  /** None while logging is off. */
+  /** Undefined while logging is off. */
   #directory: string | undefined;
 
   constructor({ clock }: { clock: Clock }) {
@@ -35,7 +35,7 @@ export class DiagnosticLog implements Log {
       this.#removeOldFiles(directory);
       this.#directory = directory;
       this.logInfo('app.start', { version, platform: process.platform, arch: process.arch });
-      // Last, since some disks know no modes.
+      // Last, since some file systems do not support modes.
       systemDisk.setMode(directory, 0o700);
     } catch (error) {
       console.error('[logging] 初始化失败：', error);

@@ -51,7 +51,7 @@ const registrySchema = z.strictObject({
 const frozenCopies = <Entry extends object>(entries: readonly Entry[]): readonly Readonly<Entry>[] =>
   Object.freeze(entries.map((entry) => Object.freeze({ ...entry })));
 
-/** Throws the schema's error for anything that is no registry; the answer never changes. */
+/** Throws for an invalid registry. The result is frozen. */
 export function parseInteractionPackRegistry(value: unknown): InteractionPackRegistry {
   const { schemaVersion, providerId, longPressModes, shakeReactions } = registrySchema.parse(value);
   return Object.freeze({

@@ -12,7 +12,7 @@ import type { OwnHandlersOf } from './passedCalls.ts';
 
 type ApplicationCalls = OwnHandlersOf<typeof applicationRuntimeChannels>;
 
-/** One call for each application and action, by the rule of their names. */
+/** One call for each application and action, such as `applicationRuntime:installBlender`. */
 function applicationCalls({ applicationRuntime }: FeatureHandles) {
   const capitalised = (name: string) => name[0]?.toUpperCase() + name.slice(1);
   const actions = Object.keys(applicationActions) as (keyof typeof applicationActions)[];

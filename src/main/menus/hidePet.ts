@@ -2,7 +2,7 @@ import { appTexts } from '../../shared/i18n/app.ts';
 import type { Language } from '../../shared/values.ts';
 import type { Desktop, DesktopWindow } from '../../shell/desktop.ts';
 
-/** Hides the pet. Where no icon brings it back, the user learns before the first time what does. */
+/** Hides the pet. Without a tray icon the user is told, before the first time, how to bring it back. */
 export function petHider(given: {
   desktop: Pick<Desktop, 'dialog' | 'tray'>;
   getLanguage(): Language;

@@ -17,7 +17,7 @@ export function petContextMenu(given: {
     ...(conversation.isAvailable()
       ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
       : []),
-    // Otherwise its keys bring it, and a panel may have no place for the tray.
+    // Only needed when the shortcut does not work, since some panels show no tray.
     ...(restScreen.hasShortcut() ? [] : [{ label: texts.trayRestScreen, click: async () => restScreen.toggle() }]),
     { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },
     { label: texts.petMenuReload, click: () => window.page.reload() },

@@ -29,7 +29,7 @@ export class DockPatrol {
     pet: PetWhereabouts;
     clock: Clock;
     random: () => number;
-    /** Instead of what the length of the way gives. */
+    /** Overrides the duration that follows from the distance. */
     durationMs?: number | undefined;
   }) {
     this.#pet = given.pet;
@@ -60,7 +60,7 @@ export class DockPatrol {
     });
   }
 
-  /** The pet sits down where it is, or at the same place of another work area. */
+  /** Ends the lap. The pet stays where it is, or takes the same place of another work area. */
   stop(workArea?: WorkArea): void {
     if (!this.#lap) return;
     const { plan, latest } = this.#lap;

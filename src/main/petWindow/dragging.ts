@@ -50,7 +50,10 @@ function pullFrom(edge: Side, start: Point, requested: Point): number {
   }[edge];
 }
 
-/** Pulled off the screen upwards or downwards, the pet stays on the display where the drag began, if no other follows. */
+/**
+ * Pulled off the screen upwards or downwards, the pet stays on the display where the drag began, unless there is
+ * another one beyond.
+ */
 function isHeldBy(area: WorkArea, rectangle: Rectangle, workAreas: readonly WorkArea[]): boolean {
   const { x, y } = centreOf(rectangle);
   const isInColumn = (other: WorkArea) => other.x <= x && x <= rightOf(other);

@@ -18,7 +18,7 @@ export class DropTarget {
   readonly #push: Push;
   readonly #clock: Clock;
   readonly #log: Log;
-  /** Until the feature is switched on, nobody would take the files. */
+  /** Whether the archive feature is on and takes the files. */
   #isActive = false;
   #hasPetAppeared = false;
   #window: DesktopWindow | null = null;
@@ -38,7 +38,7 @@ export class DropTarget {
     return this.#window?.isDestroyed() ? null : this.#window;
   }
 
-  /** First when the pet can be seen, which shall not wait for it. */
+  /** Called when the pet is visible, so that creating this window does not delay it. */
   createDropTargetWindow(): void {
     this.#hasPetAppeared = true;
     if (!this.#isActive || this.window || !this.#pet.window) return;
@@ -53,7 +53,7 @@ export class DropTarget {
       maximizable: false,
       fullscreenable: false,
       skipTaskbar: true,
-      // It lies under the pet, which would lose the hand that holds it.
+      // Focusing this window, which lies under the pet, would end a drag of the pet.
       focusable: false,
       hasShadow: false,
       acceptFirstMouse: true,
@@ -73,7 +73,6 @@ export class DropTarget {
       .catch((error) => this.#log.logError('window.loadFailed', error, { role: 'pet-drop' }));
   }
 
-  /** The feature is switched on or off. */
   setDesktopArchiveActive(active: boolean): void {
     if (active === this.#isActive) return;
     this.#isActive = active;
@@ -112,7 +111,7 @@ export class DropTarget {
     this.window?.hide();
   }
 
-  /** The pet's window has closed. */
+  /** Called when the pet's window has closed. */
   close(): void {
     this.#closeWindow();
     this.#character = null;

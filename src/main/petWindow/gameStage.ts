@@ -10,7 +10,7 @@ export interface GameStage {
   presentation: PetStage;
 }
 
-/** The stage of every game that needs the whole screen. */
+/** The stage of games that need the whole screen, and where the pet's home is on it. */
 export function createGameStage({ id, ...stageBounds }: WorkArea, home: Point, homeEdge: DockEdge): GameStage {
   const { x, y, width, height } = stageBounds;
   if (![id, x, y, width, height, home.x, home.y].every(Number.isFinite) || width <= 0 || height <= 0) {

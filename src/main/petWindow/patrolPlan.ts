@@ -3,7 +3,7 @@ import type { DockEdge } from '../../shared/values.ts';
 import type { Rectangle, Size } from '../../shell/desktop.ts';
 import { bottomOf, isSide, normalizeWindowBounds, placeAlong, rightOf, type Side, shareAlong } from './workAreas.ts';
 
-/** A shorter way is no walk. */
+/** With less room than this in either direction there is no patrol. */
 const leastSpan = 96;
 const shortestLapMs = 45_000;
 const longestLapMs = 90_000;
@@ -82,7 +82,7 @@ export interface PatrolSample {
   edge: Side;
 }
 
-/** None when the work area is too small for a walk. `random` gives numbers from 0 to 1. */
+/** Undefined for a pet that is not docked and for a work area that is too small. `random` gives numbers from 0 to 1. */
 export function createPatrolPlan(
   edge: DockEdge,
   bounds: Rectangle,

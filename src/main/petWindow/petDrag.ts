@@ -16,7 +16,7 @@ interface Drag {
   candidate: SnapCandidate | null;
 }
 
-/** The pet's window under the pointer. The page asks for places; sticky edges and the ends of the screen decide. */
+/** Drags the pet's window. The page asks for positions, which sticky edges and the ends of the screen may change. */
 export class PetDrag {
   readonly #pet: PetWhereabouts;
   #drag: Drag | null = null;
@@ -66,7 +66,7 @@ export class PetDrag {
       pet.savePetPosition();
       return pet.state;
     }
-    // A bubble may have asked for room on the way.
+    // A bubble may have enlarged the window during the drag.
     if (pet.layout !== 'compact') pet.reshape(false);
     const areas = pet.workAreas();
     const bounds = pet.window.getBounds();

@@ -19,7 +19,7 @@ import type { LiftSample } from './toss/release.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
 import { clampInto, nearestWorkArea } from './workAreas.ts';
 
-/** Older moves say nothing about a throw. */
+/** Older samples do not count for a throw. */
 const sampleAgeMs = 500;
 
 interface Lift {
@@ -27,11 +27,11 @@ interface Lift {
   startedAt: number;
   home: RememberedPlace;
   samples: LiftSample[];
-  /** Ends the flight, once the pet has been thrown. */
+  /** Set while the pet flies. Stops the flight. */
   stopFlying?: Off;
 }
 
-/** The pet in the user's hand, on the stage of a game, or flying; until it is home again. */
+/** The pet while it is lifted, on the stage of a game, or flying, until it is home again. */
 export class PetLift {
   readonly #pet: PetWhereabouts;
   readonly #clock: Clock;
@@ -104,7 +104,7 @@ export class PetLift {
     });
     if (outcome.kind === 'toss') return this.#fly(lift, outcome.plan);
     this.#lift = null;
-    // The hand may have taken the pet so far off the screen that nobody could reach it there.
+    // The pet may have been dropped so far off the screen that nobody could reach it there.
     const isThere = isReachable(releaseBounds, workAreas);
     const bounds = isThere ? releaseBounds : clampInto(releaseBounds, nearestWorkArea(releaseBounds, workAreas));
     this.#pet.settle(describePlace(bounds, 'free', workAreas));
@@ -119,7 +119,7 @@ export class PetLift {
     this.#pet.settle(lift.home);
   }
 
-  /** The pet's window has closed. */
+  /** Ends the lift without moving the pet. */
   forget(): void {
     this.#lift?.stopFlying?.();
     this.#lift = null;

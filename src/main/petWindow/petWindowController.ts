@@ -33,10 +33,10 @@ export interface PetWindowGiven {
   push: Push;
   positions: PetPositionStore;
   log: Log;
-  /** One that the user cannot set: a flight must not freeze when the time changes. */
+  /** A monotonic clock: a flight must not freeze when the system time is changed. */
   clock: Clock;
   random: () => number;
-  /** How long a lap takes, instead of what its way gives. */
+  /** Overrides how long a lap of the dock patrol takes. */
   patrolDurationMs?: number | undefined;
 }
 
@@ -105,7 +105,7 @@ export class PetWindowController implements PetWindowOperations {
 
   setPetExpanded(expanded: boolean): PetLayout {
     if (expanded) this.#patrol.stop();
-    // A carried pet has no room to make; the page asks again when it is home.
+    // A carried pet cannot make room for a bubble. The page asks again when the pet is home.
     if (!this.#pet.isCarried) this.#pet.reshape(expanded);
     return this.#pet.layout;
   }
@@ -164,7 +164,7 @@ export class PetWindowController implements PetWindowOperations {
     this.#dropTarget.setDesktopArchiveActive(active);
   }
 
-  /** Shows the window, as soon as there is one. */
+  /** Shows the window, and creates it if there is none. */
   #present(show: (window: DesktopWindow) => void): DesktopWindow {
     const existing = this.#pet.window;
     if (existing) {
@@ -190,7 +190,7 @@ export class PetWindowController implements PetWindowOperations {
       fullscreenable: false,
       skipTaskbar: true,
       hasShadow: false,
-      // The press that comes from another program is felt too.
+      // The first click after one in another program must reach the page too.
       acceptFirstMouse: true,
     });
     this.#pet.enter(window, place);
@@ -217,7 +217,7 @@ export class PetWindowController implements PetWindowOperations {
       this.#pet.schedulePetPositionSave();
       this.#dropTarget.syncDropTarget();
     };
-    // Whoever held the pet is no longer there; also after a new start of the desktop, whose page knows of no game.
+    // A page that has died or was loaded again knows of no drag and no game, so both end.
     window.page.on('render-process-gone', () => this.#letGo());
     window.page.on('did-finish-load', () => this.#letGo());
     window.on('unresponsive', () => this.#letGo());

@@ -3,7 +3,10 @@ import type { DesktopWindow } from '../../shell/desktop.ts';
 
 const minute = 60_000;
 
-/** A page that dies comes back at once. When that does not help, its window hides and tries again when it is shown. */
+/**
+ * Reloads a page that dies. When it dies again within a minute, its window hides, and the page is reloaded when the
+ * window is next shown.
+ */
 export function revivePage(window: DesktopWindow, clock: Clock): void {
   let lastDeath = Number.NEGATIVE_INFINITY;
   let isDead = false;

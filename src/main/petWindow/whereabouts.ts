@@ -29,7 +29,7 @@ export interface PetPositionStore {
   ): void;
 }
 
-/** What the pet is doing away from its place. It does one thing at a time, and all of them end in `settle`. */
+/** What moves the pet at the moment. Each of these ends in `settle`. */
 export type PetActivity = 'dragged' | 'patrolling' | 'lifted' | 'tossed';
 
 /** The one record of where the pet is, shared by everything that moves it. */
@@ -46,7 +46,7 @@ export class PetWhereabouts {
   #window: DesktopWindow | null = null;
   /** Where the pet was put last. While a display is away or smaller it may have to rest elsewhere. */
   #home: RememberedPlace | null = null;
-  /** The last record that was written. */
+  /** The last stored record, as JSON. */
   #written = '';
   #forgetSave: Off = () => {};
 
@@ -58,7 +58,7 @@ export class PetWhereabouts {
     this.#moveSafely = createSafeWindowMover(given);
   }
 
-  /** The pet's window while it lives. */
+  /** Null when the window is destroyed. */
   get window(): DesktopWindow | null {
     return this.#window?.isDestroyed() ? null : this.#window;
   }
@@ -129,13 +129,16 @@ export class PetWhereabouts {
     this.publishPetWindowState();
   }
 
-  /** What is remembered of the pet where it is now. */
+  /** The pet's current place, as it is stored. */
   describe(): RememberedPlace | null {
     if (!this.window) return null;
     return describePlace(this.#shaped(this.window.getBounds(), false).bounds, this.edge, this.workAreas());
   }
 
-  /** The end of every activity: the pet rests at the place, or, when that is on no display any more, as at a launch. */
+  /**
+   * Every activity ends here. The pet rests at the place, or, when no display shows that any more, where a launch would
+   * put it.
+   */
   settle(place: RememberedPlace, options: { expanded?: boolean } = {}): void {
     const { window, isCarried } = this;
     this.activity = null;
@@ -169,14 +172,15 @@ export class PetWhereabouts {
     const place = this.describe();
     if (!place) return;
     const left = this.#home && this.#placeNow(this.#home);
-    // Where the displays have put the pet is no new home, or it would drift with every change.
+    // A place that only a change of displays has forced on the pet is no new home, or the pet would drift with every
+    // change.
     const isThere = left?.x === place.x && left.y === place.y && left.edge === place.edge;
     if (!isThere) this.#home = place;
     this.remember(isThere ? left : place, '[window] 保存宠物位置失败：');
   }
 
   remember(place: RememberedPlace, complaint: string): void {
-    // The window also moves and grows for every bubble, with the pet where it was.
+    // The window also moves and grows for each bubble while the pet stays where it is: then there is nothing to store.
     const record = JSON.stringify(place);
     if (record === this.#written) return;
     const { x, y, windowHeight, edge, edgeOffsetRatio, displayId } = place;
@@ -189,7 +193,7 @@ export class PetWhereabouts {
     }
   }
 
-  /** After a move that may go on. Patrol, lift and toss save when they end. */
+  /** Saves after a pause, since the move may go on. Patrol, lift and toss save when they end. */
   schedulePetPositionSave(): void {
     if (this.activity && this.activity !== 'dragged') return;
     this.#forgetSave();

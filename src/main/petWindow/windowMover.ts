@@ -5,7 +5,7 @@ import type { Log } from '../base/log.ts';
 
 const reportIntervalMs = 30_000;
 
-/** Moves the window, or answers false. A desktop that refuses is reported now and then, not at every frame. */
+/** Returns false when the window cannot be moved. Errors are logged now and then, not for each frame. */
 export function createSafeWindowMover({ clock, log }: { clock: Clock; log: Log }) {
   let reportedAt = Number.NEGATIVE_INFINITY;
   return (window: DesktopWindow | null, x: number, y: number): boolean => {

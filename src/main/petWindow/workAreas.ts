@@ -2,7 +2,7 @@ import { clamp } from '../../shared/curves.ts';
 import type { DockEdge } from '../../shared/values.ts';
 import type { Display, Point, Rectangle } from '../../shell/desktop.ts';
 
-/** What of a display the user's task bars and menu bars leave free. */
+/** The part of a display that task bars and menu bars leave free. */
 export interface WorkArea extends Rectangle {
   id: number;
 }

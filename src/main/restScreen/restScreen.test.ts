@@ -9,7 +9,7 @@ import { RestScreenWindows } from '../windows/restScreenWindows.ts';
 import { RestScreenAdapter } from './restScreenAdapter.ts';
 
 const keys = 'CommandOrControl+Alt+L';
-/** Until all that was begun has happened. */
+/** Resolves when everything that was started has happened. */
 const settled = () => new Promise<void>((done) => setImmediate(done));
 
 async function startRestScreen({ displays = 1, keysTaken = false } = {}) {

@@ -34,19 +34,22 @@ export interface RestScreenGiven {
   };
   getLanguage(): Language;
   getPreferences(): RestScreenPreferences;
-  /** One that the user cannot set, or the keys would be dead for as long as the clock went back. */
+  /** A monotonic clock: when the system time is set back, the shortcut would be dead for as long. */
   clock: Pick<Clock, 'now'>;
   log: Log;
 }
 
-/** The rest screen with everything that brings it and ends it: keys, tray, button, a locked screen, other displays. */
+/**
+ * Shows and ends the rest screen by shortcut, tray or button. It hides while the computer is locked and ends when the
+ * displays change.
+ */
 export class RestScreen {
   readonly #given: RestScreenGiven;
   readonly #controller: RestScreenController;
   readonly #operations = new SerialQueue();
   readonly #listening: Off;
   readonly #registration: Promise<void>;
-  /** Until the desktop has said no. */
+  /** True until registering the shortcut fails. */
   #hasShortcut = true;
   #lastPress = Number.NEGATIVE_INFINITY;
 
@@ -110,7 +113,7 @@ export class RestScreen {
     void this.requestRestScreenToggle();
   }
 
-  /** The keys may belong to somebody else; the tray and the button remain. */
+  /** Another program may own the shortcut. Tray and button work all the same. */
   async #registerShortcut(): Promise<void> {
     const { desktop, log } = this.#given;
     const accelerator = defaultAccelerator;
@@ -140,7 +143,7 @@ export class RestScreen {
       hasShortcut: this.#hasShortcut,
       onLost,
     });
-    // Somebody may have called it meanwhile.
+    // Something may have shown the pet meanwhile.
     pet.hidePetWindow();
   }
 }

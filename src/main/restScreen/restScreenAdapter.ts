@@ -5,7 +5,7 @@ import { RestScreen, type RestScreenGiven } from './restScreen.ts';
 
 type Running = Port<'restScreen'> & { end(): Promise<void> };
 
-/** The rest screen as a feature that can be switched off. What it shall show can be chosen at any time. */
+/** The rest screen as a feature that can be switched off. Its preferences can be set at any time. */
 export class RestScreenAdapter extends SwitchableFeature<Running> {
   constructor(given: RestScreenGiven & { storeRestScreenPreferences: (preferences: RestScreenPreferences) => void }) {
     const always = { setPreferences: given.storeRestScreenPreferences };

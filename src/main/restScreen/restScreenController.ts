@@ -17,12 +17,12 @@ const transitions: Record<RestScreenState, Partial<Record<RestScreenEvent, RestS
   exiting: { 'exit-completed': 'inactive' },
 };
 
-/** What does not fit changes nothing. */
+/** An event that does not fit the state changes nothing. */
 export const restScreenTransition = (state: RestScreenState, event: RestScreenEvent): RestScreenState =>
   transitions[state][event] ?? state;
 
 export interface RestScreenControllerGiven {
-  /** Whether the pet was there. */
+  /** Returns whether the pet was visible. */
   captureAndHidePet(): boolean;
   restorePet(wasVisible: boolean): void;
   createWindows(onWindowLost: () => void): Promise<void>;
@@ -32,12 +32,12 @@ export interface RestScreenControllerGiven {
   reportError?(error: unknown): void;
 }
 
-/** Brings the rest screen and takes it away. Whatever fails meanwhile, it ends with no window and the pet back. */
+/** Shows the rest screen and takes it away. Whatever fails, no window stays and the pet comes back. */
 export class RestScreenController {
   readonly #given: RestScreenControllerGiven;
   #state: RestScreenState = 'inactive';
   #petWasVisible = false;
-  /** What happened while the windows were opening, and makes them useless. */
+  /** Something that happened during the opening, after which the windows are of no use. */
   #mishap: Error | undefined;
 
   constructor(given: RestScreenControllerGiven) {
@@ -56,7 +56,7 @@ export class RestScreenController {
     if (this.#state !== 'inactive') return this.#state;
     this.#apply('enter-requested');
     this.#mishap = undefined;
-    // A pet that was hidden halfway must come back.
+    // If hiding the pet fails halfway, it must come back.
     this.#petWasVisible = true;
     try {
       this.#petWasVisible = this.#given.captureAndHidePet();

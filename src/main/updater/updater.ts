@@ -27,7 +27,7 @@ export class Updater {
     this.#given = given;
   }
 
-  /** From now on it looks for updates by itself, unless the application runs from its source folder. */
+  /** Starts the regular checks, unless the application runs from its source folder. */
   setupUpdater(): Off {
     const { app, autoUpdater, clock } = this.#given;
     autoUpdater.autoDownload = true;
@@ -42,7 +42,7 @@ export class Updater {
     return this.#status.current;
   }
 
-  /** Settles when the check is over. Nothing happens while an update is on its way or waits to be installed. */
+  /** Resolves when the check is over. Does nothing while an update is being downloaded or waits to be installed. */
   async requestUpdateCheck(): Promise<void> {
     if (!this.#status.canCheck) return;
     const { app, autoUpdater, log } = this.#given;

@@ -27,7 +27,7 @@ export class UpdaterStatusMachine {
     return this.#status.state === 'downloaded';
   }
 
-  /** False when the news does not fit what is going on; then nothing changes. */
+  /** Returns false, and changes nothing, when the new status cannot follow the current one. */
   transition(next: UpdateStatus): boolean {
     if (!allowedUpdateTransitions[this.#status.state].includes(next.state)) return false;
     this.#status = next;

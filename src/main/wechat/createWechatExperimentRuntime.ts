@@ -11,7 +11,7 @@ import { WechatExperimentRuntime } from './wechatExperimentRuntime.ts';
 import { WechatReplyService } from './wechatReplyService.ts';
 import { WechatStateStore } from './wechatStateStore.ts';
 
-/** Puts the channel together. It does nothing before it is initialized. */
+/** Builds the channel. It does nothing before `initialize`. */
 export function createWechatExperimentRuntime(given: {
   userDataDirectory: string;
   storage: SecretStorage;

@@ -10,7 +10,7 @@ export function wechatTrustedEndpoint(address: string): boolean {
   return url?.protocol === 'https:' && `.${url.hostname}`.endsWith(`.${wechatServiceDomain}`);
 }
 
-/** The address as paths are added to it, or none when it cannot be trusted. */
+/** The address without query and trailing slash. Undefined when it is not trusted. */
 export function normalizeWechatBaseUrl(address: string): string | undefined {
   if (!wechatTrustedEndpoint(address)) return undefined;
   const url = new URL(address);

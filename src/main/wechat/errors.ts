@@ -29,7 +29,7 @@ type WechatTransportCode =
 export class WechatTransportError extends CodedError<WechatTransportCode> {
   override readonly name = 'WechatTransportError';
   readonly operation: WechatOperation;
-  /** Of an HTTP answer that is no success. */
+  /** HTTP status of a failed request. */
   readonly status: number | undefined;
   /** Where an answer broke its schema. */
   readonly diagnosticCode: string | undefined;
@@ -49,7 +49,7 @@ export class WechatTransportError extends CodedError<WechatTransportCode> {
 type WechatExperimentCode =
   'pairing-session-missing' | 'invalid-verify-code' | 'pairing-incomplete' | 'state-locked' | 'not-connected';
 
-/** What was asked for cannot be done now. */
+/** The request is not possible in the current state. */
 export class WechatExperimentError extends CodedError<WechatExperimentCode> {
   override readonly name = 'WechatExperimentError';
 
@@ -79,7 +79,7 @@ const transportCodes: Readonly<Record<WechatTransportCode, WechatErrorCode>> = {
 export const stateErrorCode = (reason: WechatStateReason): WechatErrorCode =>
   reason === 'safe-storage-unavailable' ? 'SAFE_STORAGE_UNAVAILABLE' : 'STATE_LOCKED';
 
-/** The code under which the settings have words for it. What passes by itself is a matter of the network. */
+/** The code for which the settings have a text. Errors that pass by themselves count as network errors. */
 export function mapWechatError(error: unknown): WechatErrorCode {
   if (error instanceof WechatExperimentError) return experimentCodes[error.code];
   if (error instanceof WechatStateError) return stateErrorCode(error.reason);

@@ -1,4 +1,4 @@
-/** What WeChat's bot service ("iLink") answers, checked before anybody uses it. */
+/** Schemas for the answers of WeChat's bot service ("iLink"). */
 
 import { z } from 'zod';
 
@@ -10,7 +10,7 @@ const pairingStatuses = [
   ...(['verify_code_blocked', 'binded_redirect'] as const),
 ] as const;
 
-/** A record that keeps fields which we do not know. One that breaks the rules is nothing to answer, and holds up no other. */
+/** Keeps unknown fields. An invalid message becomes an empty one, so that it does not hold up the others. */
 const inboundMessage = z
   .looseObject({
     message_id: z.union([z.int(), z.string().regex(/^\d{1,40}$/)]).optional(),
@@ -42,7 +42,7 @@ export const wechatAnswers = {
   'pair-poll': z.object({
     status: z
       .string()
-      // It also comes as a part of longer words.
+      // The service also sends it as a part of longer words.
       .transform((status) => (status.includes('need_verifycode') ? 'need_verifycode' : status))
       .pipe(z.enum(pairingStatuses)),
     bot_token: someText(16_384).optional(),
@@ -63,7 +63,7 @@ export const wechatAnswers = {
 export type WechatOperation = keyof typeof wechatAnswers;
 export type WechatAnswer<Operation extends WechatOperation> = z.infer<(typeof wechatAnswers)[Operation]>;
 
-/** JSON whose numbers stay the text that they are where they would change, as large ids do. */
+/** Parses JSON, but keeps a number as text when JavaScript would change it, as it does with large ids. */
 export function parseWechatJson(text: string): unknown {
   return JSON.parse(text, (_key, value: unknown, { source = '' }: { source?: string } = {}) => {
     if (typeof value !== 'number') return value;
@@ -81,7 +81,7 @@ const significantDigits = (number: string): string =>
     .replace(/[-.]/g, '')
     .replace(/^0+|0+$/g, '');
 
-/** Where the answer is wrong and how, without a word of what it says. */
+/** Where the answer is wrong and how, without its content. */
 export function describeIssues(operation: WechatOperation, issues: readonly z.core.$ZodIssue[]): string {
   const shown = issues.slice(0, 4).map(({ path, code }) => {
     const place = path.map((segment) => (typeof segment === 'number' ? '[]' : String(segment))).join('.');

@@ -38,17 +38,17 @@ export interface WechatAccess {
 
 export interface WechatUpdates {
   messages: readonly WechatInboundMessage[];
-  /** Brings what comes after these messages. */
+  /** For the next call, which returns what comes after these messages. */
   syncCursor: string;
 }
 
 interface Answered<Answer> {
   answer: Answer;
-  /** When the service has answered, if it says so. */
+  /** The service's own time of the answer, if it sends one. */
   time: number | undefined;
 }
 
-/** The four calls of WeChat's bot service. Whatever fails is a `WechatTransportError`, without a word of what was sent. */
+/** The four calls of WeChat's bot service. All errors are `WechatTransportError`s, without anything that was sent. */
 export class WechatIlinkTransport {
   readonly #fetch: typeof fetch;
   readonly #clock: Clock;
@@ -72,7 +72,7 @@ export class WechatIlinkTransport {
     return { qrCode: answer.qrcode, qrCodeUrl: answer.qrcode_img_content };
   }
 
-  /** Waits until something happens on the phone, or for a while. */
+  /** Long poll: resolves when something happens on the phone, or after a while. */
   async pollPairing(given: { baseUrl: string; qrCode: string; verifyCode?: string; signal?: AbortSignal }) {
     const { baseUrl, qrCode, verifyCode, signal } = given;
     const query = new URLSearchParams({ qrcode: qrCode, ...(verifyCode && { verify_code: verifyCode }) });
@@ -91,7 +91,7 @@ export class WechatIlinkTransport {
     };
   }
 
-  /** Waits until somebody writes, or for a while. */
+  /** Long poll: resolves when somebody writes, or after a while. */
   async getUpdates(given: WechatAccess & { syncCursor: string; signal?: AbortSignal }): Promise<WechatUpdates> {
     const { baseUrl, token, syncCursor, signal } = given;
     const request = this.#request('updates', {
@@ -173,7 +173,7 @@ export class WechatIlinkTransport {
       throw new WechatTransportError(operation, cancellation.signal.aborted ? 'aborted' : 'network-error', { cause });
     } finally {
       off();
-      // Whatever was not read of the answer need not come any more.
+      // Cancels the download of an answer that was not read to its end.
       cancel();
     }
   }
@@ -182,8 +182,8 @@ export class WechatIlinkTransport {
 type Dispatcher = NonNullable<RequestInit['dispatcher']>;
 
 /**
- * While it waits, `fetch` would look twice a second whether an answer is late by its own limits. That costs more than
- * all the rest of a quiet hour, and every request here has a timer anyway.
+ * While `fetch` waits, it checks its own time limits twice a second. That costs more than all the rest of a quiet hour,
+ * and every request here has a timer anyway.
  */
 const withoutLimits = {
   dispatch(options, handler) {
@@ -203,7 +203,7 @@ const headersOfPost = (token: string | undefined): Record<string, string> => ({
   ...(token && { Authorization: `Bearer ${token}` }),
 });
 
-/** No answer when nothing came within the time that a long poll may take. */
+/** Empty when nothing came within the time of a long poll. */
 async function orQuiet<Answer>(
   signal: AbortSignal | undefined,
   request: Promise<Answered<Answer>>,
@@ -216,7 +216,7 @@ async function orQuiet<Answer>(
   }
 }
 
-/** None for what is too long or no JSON, which no schema takes. */
+/** Undefined for a body that is too long or not JSON, which no schema accepts. */
 async function readJson({ headers, body }: Response): Promise<unknown> {
   if (Number(headers.get('Content-Length')) > wechatBodyLimitBytes) return undefined;
   const pieces: Uint8Array[] = [];

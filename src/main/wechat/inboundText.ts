@@ -8,7 +8,7 @@ export const wechatFallbackReply = '这次没能完成回复，请稍后再试�
 
 /** A message that the pet answers. */
 export interface WechatInboundText {
-  /** Tells it from every other message. */
+  /** Unique to the message. */
   dedupeId: string;
   text: string;
   fromUserId: string;
@@ -16,7 +16,7 @@ export interface WechatInboundText {
   runId: string | undefined;
 }
 
-/** Only words that the paired user wrote to the bot alone, and since they were paired. */
+/** Accepts only plain text that the paired user sent to the bot directly, after the pairing. */
 export function acceptWechatMessage(
   message: WechatInboundMessage,
   { pairedAt, userId, accountId }: Pick<WechatConnectionState, 'pairedAt' | 'userId' | 'accountId'>,
@@ -45,7 +45,7 @@ export function wechatDedupeId({ message_id, client_id, item_list = [] }: Wechat
   return itemId && `item:${itemId}`;
 }
 
-/** The reply as WeChat takes it. An emoji counts once. */
+/** Shortens the reply to the length that WeChat accepts. An emoji counts as one character. */
 export function fitWechatReply(reply: string): string {
   const text = reply.trim() || wechatFallbackReply;
   const characters = [...text];

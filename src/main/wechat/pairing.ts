@@ -10,7 +10,7 @@ const wechatQrValidityMs = 300_000;
 /** One QR code, from its making until it has been scanned or is of no use any more. */
 interface WechatPairingSession {
   qrCode: string;
-  /** Where WeChat tells what becomes of it. */
+  /** The address that tells the state of this pairing. */
   baseUrl: string;
   expiresAt: number;
   consentedAt: string;
@@ -39,9 +39,9 @@ export class WechatPairing {
     this.#clock = given.clock;
   }
 
-  /** What is to be scanned, and until when. Only after the user has agreed. */
+  /** Returns the content of the QR code and when it expires. The user has to agree before. */
   async begin(signal: AbortSignal): Promise<{ qrCodeUrl: string; expiresAt: number }> {
-    // Better now than when the phone has confirmed.
+    // An unavailable secret store is better noticed now than after the phone has confirmed.
     await this.#stateStore.requireSafeStorage();
     const { qrCode, qrCodeUrl } = await this.#transport.startPairing(signal);
     const now = this.#clock.now();
@@ -50,7 +50,7 @@ export class WechatPairing {
     return { qrCodeUrl, expiresAt };
   }
 
-  /** Waits a while for the phone. */
+  /** Long poll for the next step on the phone. */
   async poll(verifyCode: string | undefined, signal: AbortSignal): Promise<WechatPairingProgress> {
     const session = this.#session;
     if (!session || this.#clock.now() >= session.expiresAt) {

@@ -31,7 +31,7 @@ test('whenever the plug is pulled, the channel is connected at the next start an
         transport: {
           getUpdates: async ({ syncCursor }) => ({ messages: syncCursor ? [] : messages, syncCursor: 'all' }),
           async sendText({ text }) {
-            // Whoever is dead sends nothing.
+            // A dead process sends nothing.
             if (!disk.isDead) sent.push(text);
             return { clientId: 'x' };
           },
@@ -55,7 +55,7 @@ test('whenever the plug is pulled, the channel is connected at the next start an
     await next.run();
     expect(await next.stateStore.load()).toMatchObject({ status: 'ready', state: { syncCursor: 'all' } });
     expect(new Set(sent).size).toBe(sent.length);
-    // Only the one in work may have been lost.
+    // Only the reply in progress may be lost.
     expect(sent.length).toBeGreaterThanOrEqual(isThrough ? 3 : 2);
   }
 });

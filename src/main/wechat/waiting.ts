@@ -1,14 +1,14 @@
 import type { Clock } from '../../shared/clock.ts';
 import { type Off, together } from '../../shared/emitter.ts';
 
-/** Runs it when the signal is aborted, at once when that has happened. */
+/** Calls `run` when the signal is aborted, or at once if it already is. */
 export function onAbort(signal: AbortSignal, run: () => void): Off {
   if (signal.aborted) run();
   else signal.addEventListener('abort', run, { once: true });
   return () => signal.removeEventListener('abort', run);
 }
 
-/** Waits for so long, or until the signal is aborted or something else wakes it. */
+/** Resolves after the time, when the signal is aborted, or when `wake` is called. */
 export async function rest(
   clock: Clock,
   milliseconds: number,

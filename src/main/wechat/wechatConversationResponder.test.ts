@@ -5,7 +5,7 @@ import { Emitter } from '../../shared/emitter.ts';
 import type { AppErrorCode } from '../../shared/errors.ts';
 import { WechatConversationResponder } from './wechatConversationResponder.ts';
 
-/** A chat that answers each question in turn as it is told. */
+/** A chat that returns these answers one after the other. */
 function ask(answers: (() => ChatSendResult | Promise<ChatSendResult>)[], conversationId?: string) {
   const clock = new ManualClock();
   const events = new Emitter<{ event: [ConversationEvent] }>();

@@ -11,11 +11,11 @@ const wechatReplyLimitMs = 90_000;
 
 export type WechatReply =
   | { kind: 'model'; text: string; conversationId: string }
-  /** What to do when there is no answer. */
+  /** Tells the user what to do, in place of an answer. */
   | { kind: 'guidance'; text: string; conversationId?: string }
   | { kind: 'aborted' };
 
-/** The chat on the desktop, as far as it is needed here. */
+/** The part of the desktop's chat that is needed here. */
 export type WechatChat = Pick<Port<'conversation'>, 'hasActiveProvider' | 'subscribe' | 'sendFromChannel' | 'cancel'>;
 
 interface Question {
@@ -64,7 +64,7 @@ export class WechatConversationResponder {
     if (signal.aborted) return { kind: 'aborted' };
     const { promise: givenUp, resolve: giveUp } = Promise.withResolvers<'aborted' | 'timeout'>();
     const { promise: ended, resolve: end } = Promise.withResolvers<RequestEndEvent>();
-    /** A request can end before the answer comes that names it. */
+    /** By request id: a request can end before the call that started it returns its id. */
     const ends = new Map<string, RequestEndEvent>();
     let requestId: string | undefined;
     const off = together(
@@ -73,7 +73,7 @@ export class WechatConversationResponder {
         ends.set(event.requestId, event);
         if (event.requestId === requestId) end(event);
       }),
-      // It also holds for the sending, which may wait for somebody at the computer.
+      // Also limits the sending, which may wait until somebody at the computer unlocks the secret store.
       this.#clock.after(wechatReplyLimitMs, () => giveUp('timeout')),
       onAbort(signal, () => giveUp('aborted')),
     );
@@ -110,7 +110,7 @@ export class WechatConversationResponder {
     try {
       await this.#chat.cancel(requestId);
     } catch {
-      // The chat has gone, and its request with it.
+      // The chat was switched off, which has ended the request.
     }
   }
 }

@@ -41,18 +41,18 @@ export interface WechatExperimentRuntimeGiven {
   replies: Pick<WechatReplyService, 'runFixedReplyLoop'>;
   isModelReady: () => boolean;
   clock: Clock;
-  /** The machine is awake again. */
+  /** Called when the machine wakes up. */
   onResume: (listener: () => void) => Off;
   log: Log;
 }
 
-/** The channel as the settings window has it: how it is, and all that can be done with it. */
+/** The WeChat channel as the settings window uses it: its status and its actions. */
 export class WechatExperimentRuntime implements Port<'wechat'> {
   readonly #given: WechatExperimentRuntimeGiven;
-  /** What changes the connection happens one after the other. */
+  /** Actions that change the connection run one at a time. */
   readonly #actions = new SerialQueue();
   #status: Status = { state: 'disconnected', consentVersion: null };
-  /** Ends what waits for WeChat to pair us. */
+  /** Cancels running pairing requests. */
   #pairingWork = new AbortController();
   #poll: Promise<unknown> | undefined;
   #loop: { stop: AbortController; ended: Promise<void> } | undefined;
@@ -109,14 +109,14 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     return this.#act(() => this.#stop());
   }
 
-  /** The connection stays as it is stored. Nobody waits for an action that waits for the user. */
+  /** The stored connection stays. Does not wait for queued actions, which may be waiting for the user. */
   async shutdown(): Promise<void> {
     this.#pairingWork.abort();
     await this.#poll;
     await this.#endLoop();
   }
 
-  /** Waits for its turn. Whatever still waits for WeChat to pair us ends first. */
+  /** Cancels running pairing requests, then runs the action when its turn comes. */
   #act<Result>(action: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     this.#pairingWork.abort();
     this.#pairingWork = new AbortController();
@@ -163,12 +163,12 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     }
     if (progress.status === 'connected') this.#connect(new Date(this.#given.clock.now()).toISOString());
     else this.#status = { ...this.#status, errorCode: undefined, pairingState: pairingStates[progress.status] };
-    // It asks again when the number was another one.
+    // WeChat asks again when the number was wrong.
     if (verifyCode && progress.status === 'need_verifycode') return this.#refuse('INVALID_VERIFY_CODE');
     return { ok: true, status: this.getStatus() };
   }
 
-  /** The code that is to be scanned outlives a network that is gone for a while. */
+  /** Retries while the network is down, since the QR code stays valid. */
   async #askPhone(verifyCode: string | undefined, signal: AbortSignal): Promise<WechatPairingProgress> {
     const { pairing, clock } = this.#given;
     while (true) {
@@ -191,7 +191,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     } catch (error) {
       log.logError('wechat.stopFailed', error);
       const { state, consentVersion, connectedAt } = this.#status;
-      // Whoever sees that something is left can stop it again.
+      // The user sees that something is left and can stop it again.
       const left = state === 'locked' ? 'locked' : 'error';
       this.#status = { state: left, consentVersion, connectedAt, errorCode: 'STOP_FAILED' };
       return this.#refuse('STOP_FAILED');
@@ -215,7 +215,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     await loop?.ended;
   }
 
-  /** A network that is gone comes back. Everything else that goes wrong ends the channel. */
+  /** Retries after network errors. Any other error ends the channel. */
   async #keepReplying(signal: AbortSignal): Promise<void> {
     const { replies, clock, onResume, log } = this.#given;
     let retryMs = firstRetryMs;
@@ -256,7 +256,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
     return { ok: false, errorCode, status: this.getStatus() };
   }
 
-  /** Something else that was asked for has taken the place of what was cancelled, and tells how things are. */
+  /** After a cancellation the status belongs to the action that has taken over. */
   #fail(error: unknown, signal: AbortSignal, status: Status): WechatPairingResult<never> {
     if (signal.aborted) return this.#refuse('PAIRING_NOT_STARTED');
     this.#given.log.logError('wechat.pairingFailed', error, describe(error));

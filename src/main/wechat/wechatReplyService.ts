@@ -7,14 +7,14 @@ import { rest } from './waiting.ts';
 import type { WechatReply } from './wechatConversationResponder.ts';
 import { type WechatConnectionState, type WechatStateStore, wechatDedupeMemory } from './wechatStateStore.ts';
 
-/** A server that answers at once, and with nothing new, is not asked more often. */
+/** A server that answers at once without anything new is not asked more often than this. */
 const shortestCycleMs = 1000;
 
 interface WechatResponder {
   reply(question: { text: string; conversationId?: string; signal: AbortSignal }): Promise<WechatReply>;
 }
 
-/** Takes what the paired user writes and sends back what the pet says to it, once. */
+/** Answers each message of the paired user, at most once. */
 export class WechatReplyService {
   readonly #transport: Pick<WechatIlinkTransport, 'getUpdates' | 'sendText'>;
   readonly #stateStore: Pick<WechatStateStore, 'load' | 'save'>;
@@ -33,7 +33,7 @@ export class WechatReplyService {
     this.#clock = given.clock;
   }
 
-  /** Goes on until the signal is aborted, and throws what ends it before. */
+  /** Runs until the signal is aborted. Any other error ends it and is thrown. */
   async runFixedReplyLoop(signal: AbortSignal, onCycle: (summary: WechatCycleSummary) => void): Promise<void> {
     while (!signal.aborted) {
       const startedAt = this.#clock.now();
@@ -49,7 +49,7 @@ export class WechatReplyService {
     }
   }
 
-  /** Waits for messages and answers them. When it is aborted, those that it has not begun with come again next time. */
+  /** Waits for messages and answers them. After an abort the remaining ones come again next time. */
   async runFixedReplyOnce(signal: AbortSignal): Promise<WechatCycleSummary> {
     let state = await this.#requireConnectedState();
     const save = async (change: Partial<WechatConnectionState>) => {
@@ -62,7 +62,8 @@ export class WechatReplyService {
       ...{ duplicates: 0, skipped: 0, deliveryUncertain: 0 },
     };
     const ids = messages.map(wechatDedupeId);
-    // They are taken in order: what stands before the oldest that is remembered was taken too, and has been forgotten.
+    // Messages are taken in order. Those before the oldest remembered id were taken too; their ids are already
+    // forgotten.
     const firstNotForgotten =
       state.recentMessageIds.length < wechatDedupeMemory ? 0 : ids.indexOf(state.recentMessageIds[0]);
 
@@ -78,7 +79,7 @@ export class WechatReplyService {
         summary.duplicates++;
         continue;
       }
-      // Remembered before anything is said: whatever happens from here on, it is not answered twice.
+      // Saved before the reply, so that no message is answered twice, also after a crash.
       await save({ recentMessageIds: [...state.recentMessageIds, dedupeId].slice(-wechatDedupeMemory) });
       const reply = await this.#reply(text, state.conversationId, signal);
       if (reply.kind === 'aborted') {

@@ -65,7 +65,7 @@ test('what breaks the rules is never written', async () => {
   expect(await open().load()).toEqual({ status: 'missing' });
 });
 
-/** Does it with a disk on which the process dies one step later each time, until it gets through. */
+/** Runs `move` on a disk on which the process dies one step later each time, until it gets through. */
 async function killAtEveryStep(move: (store: WechatStateStore) => void | Promise<void>, look: () => Promise<void>) {
   for (let diesAt = 0; ; diesAt++) {
     const disk = new MortalDisk(diesAt);

@@ -11,7 +11,7 @@ import { wechatTrustedEndpoint } from './endpoint.ts';
 import { WechatStateError, type WechatStateReason } from './errors.ts';
 
 const wechatStateLimitBytes = 2_097_152;
-/** So many messages are remembered as taken. */
+/** Number of message ids that are remembered. */
 export const wechatDedupeMemory = 256;
 
 const identity = z.string().min(1).max(512);
@@ -47,7 +47,7 @@ export type WechatStateLoadResult =
   | { status: 'locked'; reason: WechatStateReason }
   | { status: 'ready'; state: WechatConnectionState; recoveredFromBackup: boolean; rewrapped: boolean };
 
-/** The connection to WeChat, sealed as a whole. It keeps nothing in memory: every load reads the file. */
+/** Stores the connection to WeChat, encrypted as a whole. Keeps nothing in memory: every load reads the file. */
 export class WechatStateStore {
   readonly #directory: string;
   readonly #disk: Disk;
@@ -59,7 +59,7 @@ export class WechatStateStore {
     directory: string;
     storage: SecretStorage;
     clock: Pick<Clock, 'now'>;
-    /** Takes what goes wrong when the files are already as they should be. */
+    /** Called with errors that come when the files are already as they should be. */
     onLateFailure: (error: unknown) => void;
     disk?: Disk;
   }) {
@@ -84,7 +84,7 @@ export class WechatStateStore {
     });
   }
 
-  /** Never throws. Who is not connected is asked for no password. */
+  /** Never throws. Without a stored connection the user is not asked for a password. */
   async load(): Promise<WechatStateLoadResult> {
     if (!this.#file.exists()) return { status: 'missing' };
     try {
@@ -95,7 +95,7 @@ export class WechatStateStore {
     }
   }
 
-  /** The system may ask the user to open its secret store. */
+  /** The system may ask the user to unlock its secret store. */
   requireSafeStorage(): Promise<void> {
     return this.#vault.requireSafeStorage();
   }
@@ -108,8 +108,8 @@ export class WechatStateStore {
   }
 
   /**
-   * Deletes the connection and what its writing may have left. The file itself goes last: a backup alone would come back
-   * with messages that have been answered since.
+   * Deletes the connection and leftovers of its writing. The file itself goes last: a backup alone would be used again,
+   * and its messages would be answered twice.
    */
   clear(): void {
     try {

@@ -90,7 +90,7 @@ export class FramedWindows {
   #showWhenReady(window: DesktopWindow): void {
     window.on('ready-to-show', () => window.show());
     this.#windows.forwardRendererConsole(window, `[${window.role}]`);
-    // A window without its page would stay empty; asked for again, it is built anew.
+    // Without its page the window would stay empty. The next call opens a new one.
     window.page.on('render-process-gone', () => window.destroy());
     this.#windows.loadRendererPage(window).catch((error) => {
       if (window.isDestroyed()) return;

@@ -67,7 +67,7 @@ export class OpenWindows implements PageWindows {
     return this.#roles.size;
   }
 
-  /** The window that sent a message; none for a frame inside a page and for a window that has closed. */
+  /** The window that sent a message. Undefined for a frame inside a page and for a window that has closed. */
   senderOf({ sender, fromMainFrame }: MessageEvent): { window: DesktopWindow; role: WindowRole } | undefined {
     if (!fromMainFrame) return undefined;
     for (const [window, role] of this.#roles) if (window.page === sender) return { window, role };
@@ -82,7 +82,7 @@ export class OpenWindows implements PageWindows {
     }
   };
 
-  /** What fails at every frame is written down once. */
+  /** Logs an error that repeats at every frame only once. */
   #logErrors({ role, page }: DesktopWindow): void {
     let last: string | undefined;
     page.on('console-message', (text, level) => {

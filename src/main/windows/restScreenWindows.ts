@@ -17,9 +17,9 @@ export interface RestScreenRequest {
   hostDisplayId: number;
   language: Language;
   preferences: RestScreenPreferences;
-  /** Whether its keys take it away again. */
+  /** Whether the keyboard shortcut can end it. */
   hasShortcut: boolean;
-  /** A window broke or was closed by somebody else. */
+  /** Called when a window crashes or is closed from outside. */
   onLost: () => void;
 }
 
@@ -42,7 +42,7 @@ export class RestScreenWindows {
     const host = displays.find(({ id }) => id === request.hostDisplayId) ?? displays[0];
     if (!host) throw new Error('没有可用于陪伴休息屏的显示器');
     const startedAt = this.#clock.now();
-    // The page of a lost window may never come to an end with loading.
+    // The page of a lost window may never finish loading.
     const loss = Promise.withResolvers<never>();
     const onLost = () => {
       loss.reject(new Error('A window of the rest screen was lost'));
@@ -79,7 +79,7 @@ export class RestScreenWindows {
   }
 
   async destroyRestScreenWindows(): Promise<void> {
-    // On a Mac each gives back the menu bar as it has found it, so the first to come is the last to go.
+    // On macOS each window restores the menu bar as it found it, so they close in reverse order.
     const windows = this.#inOrder()
       .map(({ window }) => window)
       .filter((window) => !window.isDestroyed())
@@ -116,7 +116,7 @@ export class RestScreenWindows {
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
     window.setBounds(bounds);
 
-    // Windows that were taken away belong to an earlier set.
+    // Events of windows that were already replaced do not count.
     const entries = this.#entries;
     const lost = () => {
       if (this.#entries === entries) request.onLost();

@@ -71,7 +71,7 @@ function assertFlightRequest({ home, release, velocity, swingRelease, workAreas 
   }
 }
 
-/** Between which distances a ray is inside a range of one axis; none when it never is. */
+/** The distances at which a ray enters and leaves a range on one axis. Undefined when it misses the range. */
 function slab(start: number, direction: number, low: number, high: number): [enter: number, leave: number] | undefined {
   if (Math.abs(direction) < 1e-9) return start >= low && start <= high ? [-Infinity, Infinity] : undefined;
   const [one, other] = [(low - start) / direction, (high - start) / direction];

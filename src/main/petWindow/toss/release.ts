@@ -1,11 +1,11 @@
-/** Whether a pet that is let go was thrown, told by the last moves of the hand that held it. */
+/** Decides from the last pointer moves whether a released pet was thrown or only dropped. */
 
 import type { Point } from '../../../shell/desktop.ts';
 
 export const tossReleaseTuning = {
-  /** The moves of this last while tell how fast the hand was. */
+  /** The speed is measured over this time before the release. */
   releaseWindowMs: 120,
-  /** A throw that was ready this long ago still counts. */
+  /** A throwing speed that was reached this long before the release still counts. */
   tossArmHoldMs: 300,
   minimumReleaseSamples: 2,
   minimumReleaseSpanMs: 20,
@@ -13,7 +13,7 @@ export const tossReleaseTuning = {
   throwThresholdDipPerSecond: 420,
 } as const;
 
-/** From the hand to the middle of the hanging body. */
+/** From the pointer to the middle of the hanging body. */
 export const petGrabRadius = 55;
 const leastArmingStep = 0.5;
 
@@ -92,7 +92,7 @@ function unwrapped(angles: readonly number[]): number[] {
   return result;
 }
 
-/** None when the samples are too few, too close together or hardly moved. */
+/** Undefined when the samples are too few, too close together or hardly moved. */
 export function estimateReleaseVelocity(
   samples: readonly LiftSample[],
   bodyAngleDeg: number,

@@ -1,6 +1,7 @@
 import type { SQLOutputValue } from 'node:sqlite';
 import { z } from 'zod';
 import { type ReminderRecord, type ReminderSchedule, reminderStatuses } from '../../../shared/reminders.ts';
+import { encryptedField, orUnreadable } from '../../base/fieldCipher.ts';
 import { isValidTimeZone } from '../../base/zonedTime.ts';
 import {
   occurrenceStatuses,
@@ -9,7 +10,7 @@ import {
   ReminderRepositoryError,
   type SchedulingReminder,
 } from './records.ts';
-import { ReminderCryptoError, type ReminderTextCipher } from './reminderTextCipher.ts';
+import type { ReminderTextCipher } from './reminderTextCipher.ts';
 
 /** How stored rows become records. Each select names its columns as the record does. */
 
@@ -59,13 +60,6 @@ const plainReminder = z.object({
 
 const scheduledReminder = plainReminder.omit({ status: true }).extend({ nextFireAtUtc: instant });
 
-const sealedText = z.object({
-  ciphertext: z.instanceof(Uint8Array),
-  iv: z.instanceof(Uint8Array),
-  tag: z.instanceof(Uint8Array),
-  cryptoVersion: z.int(),
-});
-
 const occurrence: z.ZodType<ReminderOccurrence> = z.object({
   occurrenceId: z.string(),
   reminderId: z.string(),
@@ -80,7 +74,7 @@ const occurrence: z.ZodType<ReminderOccurrence> = z.object({
 
 export function readReminder(raw: Row, cipher: ReminderTextCipher): ReminderRecord {
   const record = readRow(plainReminder, raw);
-  const text = unsealed(() => cipher.decryptText(record.id, readRow(sealedText, raw)));
+  const text = orUnreadable(() => cipher.decryptText(record.id, readRow(encryptedField, raw)));
   return { ...record, schedule: readRow(schedule, raw), text, textUnreadable: text === null };
 }
 
@@ -95,14 +89,4 @@ function readRow<Schema extends z.ZodType>(schema: Schema, raw: Row): z.output<S
   const result = schema.safeParse(raw);
   if (!result.success) throw new ReminderRepositoryError('integrity-failed', result.error);
   return result.data;
-}
-
-/** Returns null for a text that cannot be decrypted: the reminder can still come, be answered and be deleted. */
-function unsealed(open: () => string): string | null {
-  try {
-    return open();
-  } catch (error) {
-    if (error instanceof ReminderCryptoError) return null;
-    throw error;
-  }
 }

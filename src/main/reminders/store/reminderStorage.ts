@@ -2,27 +2,13 @@ import { AppError } from '../../../shared/errors.ts';
 import type { ReminderStorageStatus } from '../../../shared/reminders.ts';
 import type { SafeStorage } from '../../../shell/desktop.ts';
 import type { Disk } from '../../base/disk.ts';
-import { Keyring, KeyringError, type KeyringReason } from '../../base/keyring.ts';
+import { Keyring, KeyringError, type OpenedStore } from '../../base/keyring.ts';
 import type { SecretStorage } from '../../base/secretStorage.ts';
 import { StoreFolder } from '../../base/storeFolder.ts';
 import type { OccurrenceRepositoryGiven } from './occurrenceRepository.ts';
 import { ReminderRepositoryError } from './records.ts';
 import { ReminderRepository } from './reminderRepository.ts';
 import { ReminderTextCipher } from './reminderTextCipher.ts';
-
-class ReminderKeyringError extends KeyringError {
-  override readonly name = 'ReminderKeyringError';
-
-  constructor(reason: KeyringReason, cause?: unknown) {
-    super('提醒密钥环错误：', reason, cause);
-  }
-}
-
-interface ReminderStoreHandle {
-  repository: ReminderRepository;
-  /** Closing the repository does not do it. */
-  destroyKey(): void;
-}
 
 export interface ReminderStorageGiven extends Omit<OccurrenceRepositoryGiven, 'path'> {
   /** The reminders' own folder. */
@@ -36,28 +22,6 @@ export interface ReminderStorageGiven extends Omit<OccurrenceRepositoryGiven, 'p
   disk?: Disk | undefined;
 }
 
-/** Opens the store, or creates it. Calls for the same folder must not overlap. */
-async function openReminderStore(folder: StoreFolder, given: ReminderStorageGiven): Promise<ReminderStoreHandle> {
-  const keyring = new Keyring({
-    ...given,
-    folder,
-    storage: given.secrets,
-    maxKeys: 1,
-    createCrypto: (key) => new ReminderTextCipher(key),
-    fail: (reason, cause) => new ReminderKeyringError(reason, cause),
-  });
-  const unlocked = await keyring.unlock();
-  if (unlocked.status === 'locked') throw new ReminderKeyringError(unlocked.reason);
-  const key = unlocked.status === 'ready' ? unlocked.keyring : await keyring.create();
-  try {
-    const repository = new ReminderRepository({ ...given, path: folder.databasePath, cipher: key.crypto });
-    return { repository, destroyKey: () => key.destroy() };
-  } catch (error) {
-    key.destroy();
-    throw error;
-  }
-}
-
 /**
  * Opens the reminders' store. It is created with the first reminder, so that users without reminders are never asked
  * for the password of the system's secret store.
@@ -66,7 +30,7 @@ export class ReminderStorage {
   readonly #given: ReminderStorageGiven;
   readonly #folder: StoreFolder;
   #state: ReminderStorageStatus['state'] = 'missing';
-  #handle: ReminderStoreHandle | undefined;
+  #handle: OpenedStore<ReminderRepository> | undefined;
   #creation: Promise<ReminderRepository> | undefined;
   #late: Promise<void> | undefined;
   #isOver = false;
@@ -169,7 +133,18 @@ export class ReminderStorage {
   }
 
   async #open(): Promise<ReminderRepository> {
-    const handle = await openReminderStore(this.#folder, this.#given);
+    const folder = this.#folder;
+    const keyring = new Keyring({
+      ...this.#given,
+      folder,
+      storage: this.#given.secrets,
+      maxKeys: 1,
+      createCrypto: (key) => new ReminderTextCipher(key),
+      fail: (reason, cause) => new KeyringError('提醒密钥环错误：', reason, cause),
+    });
+    const handle = await keyring.openStore(
+      (cipher) => new ReminderRepository({ ...this.#given, path: folder.databasePath, cipher }),
+    );
     this.#handle = handle;
     this.#state = 'ready';
     // The user may take long to open the secret store, and quit instead.

@@ -1,18 +1,4 @@
-import {
-  type EncryptedField,
-  FieldCipher,
-  FieldCipherError,
-  type FieldCipherReason,
-  type Place,
-} from '../../base/fieldCipher.ts';
-
-export class ReminderCryptoError extends FieldCipherError {
-  override readonly name = 'ReminderCryptoError';
-
-  constructor(reason: FieldCipherReason, cause?: unknown) {
-    super('提醒内容加密错误：', reason, cause);
-  }
-}
+import { type EncryptedField, FieldCipher, FieldCipherError, type Place } from '../../base/fieldCipher.ts';
 
 /** Authenticated with every text. If it changes, no stored reminder can be decrypted any more. */
 const reminderTextAad =
@@ -24,7 +10,7 @@ export class ReminderTextCipher {
   readonly #cipher: FieldCipher;
 
   constructor(key: Uint8Array) {
-    this.#cipher = new FieldCipher(key, (reason, cause) => new ReminderCryptoError(reason, cause));
+    this.#cipher = new FieldCipher(key, (reason, cause) => new FieldCipherError('提醒内容加密错误：', reason, cause));
   }
 
   encryptText(reminderId: string, text: string): EncryptedField {
