@@ -49,7 +49,9 @@ test('of several that start at the same moment one wins and hears the others', a
 test('whoever waits for the end of the first takes its place, one after the other', async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'instance.address'), '/nowhere');
-  const [first, ...others] = await Promise.all([{}, {}, {}].map(startProcess));
+  // Whoever is killed leaves its socket there.
+  const runtime = { XDG_RUNTIME_DIR: temporaryFolder() };
+  const [first, ...others] = await Promise.all([runtime, runtime, runtime].map(startProcess));
   expect(await ask(first!, folder, false)).toBe('first');
   const ends: Promise<{ answer: string; other: ChildProcess }>[] = [];
   for (const other of others) {
