@@ -62,10 +62,11 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
       return services.broker;
     },
   });
+  const hostEntryPath = join(app.getAppPath(), 'resources/plugin-host-v1.mjs');
+  const processSpawner = new ExternalPluginProcessSpawner(utilityProcess);
   const shared = {
     storage: storageIn('lifecycle'),
-    hostEntryPath: join(app.getAppPath(), 'resources/plugin-host-v1.mjs'),
-    processSpawner: new ExternalPluginProcessSpawner(utilityProcess),
+    ...{ hostEntryPath, processSpawner },
     safetySupervisor: supervisor,
     installer,
   };
@@ -83,6 +84,11 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
     onPluginLifecycleChanged: (pluginId, snapshot) => lifecycle.onPluginLifecycleChanged(pluginId, snapshot),
     source: {
       ...{ installer, remote },
+      processes: {
+        prepare: ({ pluginId, current: { packageDirectory } }) =>
+          processSpawner.prepare({ hostEntryPath, packageDirectory, pluginId }),
+        dismiss: () => processSpawner.dismiss(),
+      },
       lifecycleFor: (entry, signer) =>
         new FirstPartyLocalLifecycle({
           ...shared,

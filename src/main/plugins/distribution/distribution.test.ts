@@ -158,6 +158,7 @@ class Machine {
           return { snapshot: this.#snapshotOf(id) } as never;
         },
       },
+      processes: { prepare() {}, dismiss() {} },
       lifecycleFor: ({ id }: { id: string }) => this.#lifecycleOf(id),
     };
   }

@@ -36,12 +36,21 @@ export interface PluginSource {
     /** Within the operation each plugin is read once. */
     lookOnce<Result>(operation: () => Promise<Result>): Promise<Result>;
   };
+  /** Processes that begin while other plugins are still being started. */
+  readonly processes: {
+    prepare(installed: InstalledPluginSnapshot): void;
+    /** Ends those that no plugin has taken. */
+    dismiss(): void;
+  };
   lifecycleFor(
     entry: DistributionEntry,
     /** Who has signed its package. */
     signer: { readonly keyId: string; readonly publicKeySha256: string },
   ): LocalPluginLifecycle;
 }
+
+/** A process takes longer to begin than to be told what to do. More of them would keep the processor from the pet. */
+const processesAhead = 3;
 
 interface Given {
   registry: Pick<ResolvedPluginRegistry, 'plugins' | 'orderedPluginIds'>;
@@ -99,9 +108,14 @@ export class ProductPluginDistribution implements PluginDistribution {
   async initialize(): Promise<void> {
     // How all of them stand is known before the first has started.
     await this.#forEach(this.#fetched(), (entry) => this.#find(entry));
-    await this.#forEach(this.#fetched(), async ({ id }) => {
-      if (!this.#hasEnded) await this.#start(id);
+    const wanted = this.#fetched().filter(({ id }) => this.#recordOf(id).snapshot?.enabled);
+    await this.#forEach(this.#fetched(), async (entry) => {
+      if (this.#hasEnded) return;
+      const place = wanted.indexOf(entry);
+      if (place >= 0) await this.#prepare(wanted.slice(place, place + processesAhead));
+      await this.#start(entry.id);
     });
+    this.#given.source?.processes.dismiss();
   }
 
   /** There is a new plugin host, in which what runs needs its place. Whatever has failed gets another chance. */
@@ -284,6 +298,18 @@ export class ProductPluginDistribution implements PluginDistribution {
     const record = this.#recordOf(id);
     record.isDamaged = false;
     record.snapshot = installed ? await this.#lifecycleOf(entry, installed).snapshot() : undefined;
+  }
+
+  async #prepare(entries: readonly DistributionEntry[]): Promise<void> {
+    const { installer, processes } = this.#requireSource();
+    for (const { id } of entries) {
+      try {
+        const installed = await installer.readInstalledPlugin(id);
+        if (installed) processes.prepare(installed);
+      } catch {
+        // What is wrong shows when it is started.
+      }
+    }
   }
 
   async #start(id: string, { isByHand = false } = {}): Promise<void> {

@@ -2,10 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
+import { serviceProcesses } from '../../../shell/serviceProcesses.ts';
 import { generateReviewedEntryModule } from '../base/reviewedEntry.ts';
 import { examplePackage, exampleUi, pluginId } from './examplePackage.fixture.ts';
+import { ExternalPluginProcessSpawner } from './processSpawner.ts';
 import { runPlugins, surroundings } from './runningPlugin.fixture.ts';
 
 const { folder, hostEntryPath, hostOf } = runPlugins(pluginProgram);
@@ -175,6 +177,19 @@ test('what the user may press is declared, and the rest is refused without a wor
   expect(await host.deactivate()).toMatchObject({ state: 'inactive', uiContributions: [{ id: 'garden' }] });
   await expect(host.resume()).rejects.toThrow('插件宿主状态不允许resume');
   expect(await host.terminateForSafety('CAPABILITY_DENIED')).toMatchObject({ state: 'failed', uiContributions: [] });
+});
+
+test('a plugin takes the process that was prepared for it, and those that nobody takes end', async () => {
+  const spawner = new ExternalPluginProcessSpawner(serviceProcesses);
+  const wanted = [1, 2].map(() => ({ hostEntryPath, ...examplePackage(folder, {}).current }));
+  for (const each of [...wanted, ...wanted]) spawner.prepare(each);
+  const running = () => wanted.map(({ packageDirectory }) => programsIn(packageDirectory).length);
+  await expect.poll(running, busy).toEqual([1, 1]);
+  const taken = spawner.spawn(wanted[0]!);
+  onTestFinished(() => void taken.kill());
+  spawner.dismiss();
+  await expect.poll(running, busy).toEqual([1, 0]);
+  expect(String(taken.pid)).toBe(programsIn(wanted[0]!.packageDirectory)[0]);
 });
 
 test.each(surroundings)('within %s no plugin outlives the application, however that ends', async (_, wall) => {

@@ -1,21 +1,48 @@
+import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import type { UtilityProcess, UtilityProcesses } from '../../../shell/desktop.ts';
 import type { Environment } from '../../base/userEnvironment.ts';
 
 const inherited = ['LANG', 'LC_ALL', 'TZ'];
 
+interface Wanted {
+  hostEntryPath: string;
+  packageDirectory: string;
+  pluginId: string;
+}
+
 /** Starts the process of a plugin, which can read its own package and touch nothing else on the disk. */
 export class ExternalPluginProcessSpawner {
   readonly #processes: Pick<UtilityProcesses, 'fork'>;
   readonly #environment: Environment;
+  /** By the real folder of the package. */
+  readonly #prepared = new Map<string, UtilityProcess>();
 
   constructor(processes: Pick<UtilityProcesses, 'fork'>, environment: Environment = process.env) {
     this.#processes = processes;
     this.#environment = environment;
   }
 
-  spawn(given: { hostEntryPath: string; packageDirectory: string; pluginId: string }): UtilityProcess {
-    const { hostEntryPath, packageDirectory, pluginId } = given;
+  /** Has the process of a plugin begin that starts soon. Nothing of the plugin runs in there before that. */
+  prepare(wanted: Wanted): void {
+    const packageDirectory = realpathSync(wanted.packageDirectory);
+    if (this.#prepared.has(packageDirectory)) return;
+    this.#prepared.set(packageDirectory, this.#fork({ ...wanted, packageDirectory }));
+  }
+
+  /** Ends those that were prepared for nothing. */
+  dismiss(): void {
+    for (const process of this.#prepared.values()) process.kill();
+    this.#prepared.clear();
+  }
+
+  spawn(wanted: Wanted): UtilityProcess {
+    const prepared = this.#prepared.get(wanted.packageDirectory);
+    this.#prepared.delete(wanted.packageDirectory);
+    return prepared?.pid === undefined ? this.#fork(wanted) : prepared;
+  }
+
+  #fork({ hostEntryPath, packageDirectory, pluginId }: Wanted): UtilityProcess {
     const env: Record<string, string> = { VANTREL_PLUGIN_HOST: '1' };
     for (const name of inherited) {
       const value = this.#environment[name];

@@ -55,7 +55,10 @@ const replaced: Record<string, unknown> = {
 export function hardenPluginGlobals(): void {
   const given = new Set([...language, ...fromNode]);
   // Who only looks at what a name stands for may load Node's HTTP client, which then lies about for everybody.
-  for (const name of Object.getOwnPropertyNames(globalThis)) if (!given.has(name)) replaceGlobal(name, replaced[name]);
+  for (const name of Object.getOwnPropertyNames(globalThis)) {
+    if (given.has(name)) Object.defineProperty(globalThis, name, { configurable: false, writable: false });
+    else replaceGlobal(name, replaced[name]);
+  }
   lockSharedObjects();
 }
 
@@ -89,6 +92,8 @@ function lockSharedObjects(): void {
     add(Object.getPrototypeOf(object));
     for (const [, { value, get, set }] of propertiesOf(object)) for (const part of [value, get, set]) add(part);
   }
+  // Programs may still add globals of their own.
+  shared.delete(globalThis);
   for (const object of shared) lock(object);
 }
 
@@ -96,17 +101,16 @@ const propertiesOf = (object: object): [PropertyKey, PropertyDescriptor][] =>
   Reflect.ownKeys(object).map((key) => [key, Object.getOwnPropertyDescriptor(object, key)!]);
 
 function lock(object: object): void {
-  // What inherits from such a one keeps values of its own under the same names.
-  const isPrototype = Object.hasOwn(object, 'constructor');
-  for (const [key, { value, writable = false, configurable, enumerable }] of propertiesOf(object)) {
-    if (!writable || !isPrototype) {
-      Object.defineProperty(object, key, { configurable: false, ...(writable && { writable: false }) });
-    } else if (configurable) {
-      Object.defineProperty(object, key, { ...overridable(object, key, value), enumerable, configurable: false });
-    }
+  if (!Object.hasOwn(object, 'constructor')) {
+    Object.freeze(object);
+    return;
   }
-  // Programs may still add globals of their own.
-  if (object !== globalThis) Object.preventExtensions(object);
+  // What inherits from it keeps values of its own under the same names.
+  for (const [key, { value, writable, configurable, enumerable }] of propertiesOf(object)) {
+    if (!writable || !configurable) continue;
+    Object.defineProperty(object, key, { ...overridable(object, key, value), enumerable, configurable: false });
+  }
+  Object.seal(object);
 }
 
 /** A constant that those who inherit it can still replace for themselves, as in `object.toString = …`. */
