@@ -4,7 +4,7 @@ import { type Disk, systemDisk } from './disk.ts';
 
 /**
  * The real disk for tests, with a list of all that was done to it. At the step `diesAt` the process "is killed":
- * a write or copy is left half done, anything else undone, and nothing works from then on. Nobody waits for a flush.
+ * a write or copy is left half done, anything else undone, and nothing works from then on. Flushes are only listed.
  */
 export class MortalDisk implements Disk {
   readonly steps: string[] = [];

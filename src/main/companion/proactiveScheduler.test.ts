@@ -165,7 +165,7 @@ test('who travels is not greeted at night', async () => {
   day.earlyMs = 0;
   day.advanceTo('10:10');
   day.heard = [];
-  // There it is 3:10 then.
+  // In Berlin it is 3:10 now.
   day.timeZone = 'Europe/Berlin';
   day.advanceTo('08:01');
   expect(day.times()).toEqual(['08:00']);

@@ -12,7 +12,7 @@ const list = <Item>(length: number, create: (index: number) => Item) =>
   Array.from({ length }, (_, index) => create(index));
 const pick = <Value>(values: readonly Value[], index: number) => values[index % values.length]!;
 
-/** A change before the pack gets its ids, as its maker could make a mistake, or after it, as a forger would. */
+/** `draw` changes a pack before it gets its ids, like a mistake of its maker; `forge` does so afterwards. */
 export interface Fault<Pack> {
   draw?: (pack: Pack) => unknown;
   forge?: (pack: Pack) => unknown;

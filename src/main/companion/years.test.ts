@@ -71,7 +71,7 @@ test.each([
     quiet.lines = 0;
     const date = dateOf(clock.now(), calendar);
     said.set(date, [...(said.get(date) ?? []), line]);
-    // Some lines they never warm to; of the others they say this today and that tomorrow.
+    // The user always dislikes some lines, and rates the others by mood.
     if (/[01]$/.test(line.contentId)) lines.setFeedback(line, 'dislike');
     else if (mood === 0) lines.recordNeutralClosure(date);
     else if (mood < 4) lines.setFeedback(line, mood === 1 ? null : 'like');

@@ -50,7 +50,7 @@ export function initConfigStore(given: ConfigStoreGiven): ConfigStore {
   });
 }
 
-/** The user's settings. A feature gets the few methods that it given, through an interface of its own. */
+/** The user's settings. A feature gets the few methods that it needs, through an interface of its own. */
 export class ConfigStore {
   readonly #state: StateStore<ConfigDocument>;
   readonly #storage: KeyStorage;

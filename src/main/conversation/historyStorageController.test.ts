@@ -18,7 +18,7 @@ class Computer {
   mode: ChatHistoryMode = 'unasked';
   /** The settings cannot be written. */
   isConfigLocked = false;
-  /** Ends with the application. */
+  /** Lives until the application ends. */
   temporary = new TemporaryConversations();
   chat!: ConversationRuntimeBundle;
 

@@ -9,7 +9,7 @@ const lastNumber = 9999;
 export interface ArchiveRequest {
   desktopPath: string;
   folderName: string;
-  /** Exactly as they were dropped: a name may end in a blank. */
+  /** Exactly as they were dropped: a name may end in a space. */
   sourcePaths: readonly string[];
 }
 

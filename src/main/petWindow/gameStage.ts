@@ -18,7 +18,7 @@ export function createGameStage({ id, ...stageBounds }: WorkArea, home: Point, h
   }
   const corner = characterCorner(homeEdge, 'compact');
   const middle = { x: corner.x + petSizePx / 2, y: corner.y + petSizePx / 2 };
-  // Its feet are on a whole pixel, except where it leans out of an edge.
+  // The pet's feet are on a whole pixel, except where it leans out of an edge.
   if (homeEdge === 'free') middle.y = Math.round(middle.y);
   const homeAnchor = {
     x: clamp((home.x - x + middle.x) / width, 0.02, 0.98),

@@ -19,7 +19,7 @@ test.each<[DockEdge, [number, number], PetLayout, [number, number]]>([
   expect([expanded.layout, expanded.bounds.x, expanded.bounds.y]).toEqual([layout, ...place]);
   expect(computeLayoutBounds({ ...expanded, edge }, false, workArea)).toEqual({
     layout: 'compact',
-    // A window that was pushed down from the top of the screen takes the pet along by one step.
+    // A window that was pushed down from the top of the screen takes the pet along by one pixel.
     bounds: { ...compact.bounds, y: y === 820 && edge === 'free' ? 819 : y },
   });
 });

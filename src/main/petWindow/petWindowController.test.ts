@@ -10,7 +10,7 @@ import { PetWindowController } from './petWindowController.ts';
 import { isReachable } from './remembering.ts';
 import { bottomOf, listWorkAreas, rightOf } from './workAreas.ts';
 
-/** Windows tell what happened to them a moment later. */
+/** Windows emit their events a moment later. */
 const events = () => new Promise<void>((done) => setImmediate(done));
 
 async function startPet(displays: Display[], saved: PetPosition | null = null) {

@@ -16,7 +16,7 @@ function codeOf(error: unknown): AppErrorCode | undefined {
   return isUnavailable ? 'REMINDER_ENCRYPTION_UNAVAILABLE' : undefined;
 }
 
-/** What the windows get. `onUnexpected` reports an error that has no code of its own, and returns one for it. */
+/** Runs `act` and returns its outcome for the windows. `onUnexpected` reports an error without a code and chooses one. */
 export async function reminderResult<Success>(
   act: () => Success | Promise<Success>,
   onUnexpected: (error: unknown) => AppErrorCode,

@@ -49,7 +49,7 @@ async function startRestScreen({ displays = 1, keysTaken = false } = {}) {
   });
   await feature.setActive(true);
   await feature.setReady();
-  /** The keys, long enough after the last time. */
+  /** Presses the shortcut, long enough after the last time. */
   const pressKeys = async () => {
     clock.advance(600);
     desktop.globalShortcut.press(keys);
@@ -120,7 +120,7 @@ test('whatever happens in whatever order, no window stays behind and the pet com
   const events = ['keys', 'lock', 'unlock', 'crash', 'close', 'hang', 'resize', 'unplug', 'plug', 'off', 'on'] as const;
   const happening = fc.record({
     event: fc.constantFrom(...events),
-    /** How far everything gets before the next thing happens. */
+    /** Turns of the event loop before the next event. */
     turns: fc.constantFrom(0, 1, 2, 3, 5, 8, 100),
     loadFails: fc.boolean(),
   });

@@ -25,7 +25,7 @@ let clock: ManualClock;
 let found: WechatStateLoadResult;
 let clear: () => void;
 let poll: (signal: AbortSignal) => Promise<WechatPairingProgress>;
-/** Each run of the loop, and how it goes on. */
+/** Each run of the reply loop: lets the test complete a cycle or end the loop with an error. */
 let runs: { onCycle: (summary: WechatCycleSummary) => void; fail: (error: Error) => void }[];
 let power: Emitter<{ resume: [] }>;
 let runtime: WechatExperimentRuntime;

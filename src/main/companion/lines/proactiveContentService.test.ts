@@ -124,7 +124,7 @@ test('A category that is often disliked rests for 30 days, and every vote can be
   expect(state.current.kindPreferences.ambient_line.dislikes).toBe(0);
   expect(state.current.itemFeedback).toEqual({});
 
-  // Also when it began under a clock that was years ahead.
+  // A cool-down that began while the clock was years ahead ends too.
   clock.jump(4000 * day);
   for (const index of [0, 1, 2]) vote(index, 'dislike');
   clock.jump(-4000 * day);

@@ -49,7 +49,7 @@ test('Invitations to chat stay rare, and nothing comes twice within twelve taps'
   const invitations = taps.flatMap((id, index) => (id < createItem(3).id ? [index] : []));
   expect(invitations).toHaveLength(30);
   const gaps = invitations.slice(1).map((tapped, index) => tapped - invitations[index]!);
-  // At the end of a round nothing else may be left.
+  // Only at the end of a round, when nothing else is left, may they come closer together.
   expect(gaps.filter((gap) => gap < 5).length).toBeLessThan(4);
   expectNoneTwiceIn(12, taps);
 });
