@@ -1,7 +1,6 @@
 /**
- * The requests that a plugin can make, in families: one for each feature, and
- * one for the adapters of the coding agents. Together with the rows of its
- * operations, a family is all that stands between a plugin and what it leads to.
+ * The requests that plugins can make of the host, in families: one for each feature, and one for the adapters of the
+ * coding agents. A family and the rows of its operations hold all permissions and checks for them.
  */
 
 import { z } from 'zod';
@@ -12,24 +11,24 @@ import { type FeatureName, operations } from './table.ts';
 
 interface Family {
   readonly operations: Readonly<Record<string, Operation>>;
-  /** How messages name it. */
+  /** Its name in error messages. */
   readonly label: string;
-  /** What the plugin must be permitted for every request. */
+  /** Permissions that every request needs. */
   readonly needs: readonly PluginPermission[];
-  /** The same for switching the feature on and off. Without this column, plugins cannot do that. */
+  /** Permissions for switching the feature on and off. Without this column, plugins cannot do that. */
   readonly switching?: readonly PluginPermission[];
-  /** What the plugin must be permitted before it gets the family at all, where that is more than `needs`. */
+  /** Permissions without which the plugin gets no right to the family at all, where that is not `needs`. */
   readonly granting?: readonly PluginPermission[];
-  /** A plugin is not switched off while such a request runs, and makes none while it is. */
+  /** The plugin is not switched off while such a request runs, and new ones fail while it is being switched off. */
   readonly isTracked?: boolean;
   readonly maxAnswerBytes: number;
-  /** What is said of a wrong answer, by operation where one differs. */
+  /** Error messages for answers that fail their check, by request; `any` is for all others. */
   readonly wrongAnswer: { readonly [operation: string]: string; readonly any: string };
 }
 
 const mebibyte = 2 ** 20;
 
-/** How the agent answered to a change of its integration. */
+/** What an agent's adapter answers after a change of its integration. */
 const agentConnection = z.object({ version: z.string().max(80).nullable(), connected: z.boolean() });
 const agentProbe = z.object({
   integration: z.enum(['not_configured', 'installed', 'disabled', 'broken']),
@@ -68,7 +67,7 @@ const agentOperations = {
   uninstall: own<() => Promise<void>>({ asks: 'uninstall', needs: ['process.launch', 'host-config.write'] }),
 } satisfies Record<string, Operation>;
 
-/** A coding agent as its manager reaches it. */
+/** The operations of one coding agent, as its plugin can request them. */
 export type AgentPort = MethodsOf<typeof agentOperations>;
 
 export const families = {
@@ -158,16 +157,16 @@ export type FamilyName = keyof typeof families;
 
 export const familyOf = (name: FamilyName): Family => families[name];
 
-/** The plugin that a feature belongs to, and the services of the host that it may ask for. */
+/** The plugin of a feature, and the ids of the host's services that it may use. */
 interface FeaturePlugin {
   readonly id: string;
-  /** The name of the error that callers get while it is off. */
+  /** Name of the error that callers get while the plugin is off. */
   readonly unavailable: string;
-  /** The family of its requests. Without one it switches its feature by the configuration of `target`. */
+  /** The family of its requests. A plugin without one switches its feature by writing {active} to `target`. */
   readonly family?: FamilyName;
-  /** The feature itself. */
+  /** Stands for the feature itself. */
   readonly target: string;
-  /** What the user can set in it. */
+  /** Stands for the feature's settings. */
   readonly settings?: string;
 }
 
@@ -232,6 +231,6 @@ export const pluginFeatures = Object.keys(featurePlugins) as readonly PluginFeat
 
 export const pluginOf = (name: PluginFeatureName): FeaturePlugin => featurePlugins[name];
 
-/** "invokeConversation", "controlConversation": how a call and a right are named after their family. */
+/** How a call and a right are named after their family: "invokeConversation", "controlConversation". */
 export const named = <Prefix extends string>(prefix: Prefix, family: FamilyName) =>
   `${prefix}${family.charAt(0).toUpperCase()}${family.slice(1)}` as `${Prefix}${Capitalize<FamilyName>}`;

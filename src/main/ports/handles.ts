@@ -3,15 +3,15 @@ import { featureFailures } from '../../shared/i18n/failures.ts';
 import type { Method, Operation } from './row.ts';
 import { type FeatureHandles, type FeatureName, operations, type Port } from './table.ts';
 
-/** A feature that is connected with the rest. Most are a `SwitchableFeature`. */
+/** A feature, as the application switches it and calls it. Most are a `SwitchableFeature`. */
 export interface Feature<Name extends FeatureName> {
-  /** What it can do at the moment: everything while it runs, less or nothing otherwise. */
+  /** The operations that work at the moment: all of them while it runs, few or none otherwise. */
   readonly answers: Partial<Port<Name>> | undefined;
-  /** What callers are told when they ask for more. */
+  /** Thrown by all other operations that have no `missing` answer in the table. */
   readonly unavailable?: Error;
-  /** On before any window is there or later, off when the user or the application wants it. */
+  /** Switches the feature on or off. The first call may come before any window exists. */
   setActive(active: boolean): unknown;
-  /** From now on it may take its time. */
+  /** Called once the pet's window is open: slow work begins here. */
   setReady?(): unknown;
   /** Waits for a start or stop that is under way. */
   whenSettled?(): Promise<void>;
@@ -21,16 +21,16 @@ export interface Feature<Name extends FeatureName> {
 }
 export type Features = { readonly [Name in FeatureName]?: Feature<Name> };
 
-/** All that callers need of it. */
+/** What `ask` needs of a feature. */
 export type Answering<Name extends FeatureName> = Pick<Feature<Name>, 'answers' | 'unavailable'>;
 export type AnsweringFeatures = { [Name in FeatureName]?: Answering<Name> };
 
-/** By its code, callers tell it from a failure of the feature. */
+/** The code tells callers that the feature is off, not broken. */
 class FeatureUnavailableError extends Error {
   readonly runtimeCode = 'DEPENDENCY_UNAVAILABLE';
 }
 
-/** Does one operation of the table, if the feature can do it at the moment. */
+/** Calls one operation of the table. While the feature cannot do it, returns the row's `missing` answer or throws. */
 export function ask<Name extends FeatureName>(
   name: Name,
   feature: Answering<Name> | undefined,
@@ -44,10 +44,13 @@ export function ask<Name extends FeatureName>(
   throw feature?.unavailable ?? new FeatureUnavailableError(featureFailures[name].said);
 }
 
-/** A caller that changes afterwards what it handed over changes nothing in the feature. */
+/** A copy, so that a caller who changes an argument afterwards changes nothing in the feature. */
 const copied = (given: unknown) => (typeof given === 'object' ? structuredClone(given) : given);
 
-/** Leads every operation of the table to whoever answers at the moment of the call. */
+/**
+ * A method for each operation of the table. It looks up the feature in `features` at each call, so that entries may
+ * change.
+ */
 export function createFeatureHandles(features: AnsweringFeatures): FeatureHandles {
   const names = Object.keys(operations) as FeatureName[];
   const handles = names.map((name) => {

@@ -1,4 +1,4 @@
-/** From the arguments of an operation to the request of a plugin, and back. Both ways go through the same checks. */
+/** Turns the arguments of an operation into the request of a plugin, and back. Both ways go through the same checks. */
 
 import { z } from 'zod';
 import { channels } from '../../shared/channels/table.ts';
@@ -7,10 +7,10 @@ import type { Operation } from './row.ts';
 type Checks = Readonly<Record<string, z.ZodType>>;
 type Held = Readonly<Record<string, unknown>>;
 
-/** The fields of this one stand in the request itself. It is always the last. */
+/** Key of an argument whose fields are spread into the request itself. It is always the last argument. */
 const allOthers = '...';
 
-/** What the requests for an operation hold, in the order of its arguments. */
+/** The checks of an operation's arguments, by their names in the request and in the order of the arguments. */
 export function checksOf({ call, takes = ['input'], holds }: Operation): Checks {
   if (holds || !call) return holds ?? {};
   const row: { roles: readonly string[]; takes?: readonly z.ZodType[] } = channels[call];
@@ -23,7 +23,7 @@ export function checksOf({ call, takes = ['input'], holds }: Operation): Checks 
   return Object.fromEntries(takes.map((name) => [name, checkOf(name)]));
 }
 
-/** Throws when an argument is not what it should be. */
+/** Makes the request. Throws when an argument fails its check. */
 export function holdArguments(
   { refusal }: Pick<Operation, 'refusal'>,
   checks: Checks,
@@ -39,7 +39,7 @@ export function holdArguments(
   return Object.assign({}, ...held);
 }
 
-/** None when something is missing, wrong or too much. */
+/** Reads the arguments out of a request. Undefined when a field is missing, wrong or unknown. */
 export function readArguments(checks: Checks, held: Held): unknown[] | undefined {
   const others = { ...held };
   const given: unknown[] = [];
@@ -53,7 +53,7 @@ export function readArguments(checks: Checks, held: Held): unknown[] | undefined
   return Object.keys(others).length > 0 ? undefined : given;
 }
 
-/** The same request with something else for each lent file, under another name. */
+/** Replaces the paths of lent files, in the field `from`, by grant ids in the field `to`, or the other way round. */
 export function exchangeFiles(held: Held, from: string, to: string, exchange: (file: string) => unknown) {
   const { [from]: files, ...others } = held;
   return { ...others, [to]: Array.isArray(files) ? files.map(exchange) : exchange(files as string) };

@@ -16,49 +16,48 @@ type RequestChannel = {
   [Name in keyof Channels]: Channels[Name] extends RequestRow ? Name : never;
 }[keyof Channels];
 
-/** A file that the user has chosen. The plugin never learns its path: it gets a grant that serves once. */
+/** A file that the user has chosen. The plugin never learns its path: it gets the id of a grant that works once. */
 export interface LentFile {
-  /** The argument that names it, or a list of such files. */
+  /** Name of the argument that holds the path, or a list of paths. */
   readonly path: string;
-  /** Where the request of the plugin has the grant instead. */
+  /** Name of the field that holds the grant's id in the plugin's request. */
   readonly grant: string;
   readonly mode: 'read' | 'write';
   readonly maxBytes: number;
 }
 
-/** The columns for features whose way leads through their plugin. */
+/** Columns for features that are called through their plugin. */
 interface PluginColumns {
-  /**
-   * Its name in the requests of the plugin. Without `asks` and `sets`, the
-   * feature is asked directly.
-   */
+  /** Name of the operation in the plugin's requests. Without `asks` and `sets`, the feature is called directly. */
   readonly asks?: string;
-  /** It changes a setting of the feature, for which plugins have a call of its own. */
+  /** Changes a setting of the feature. Plugins use `writeHostConfiguration` for that, not a request. */
   readonly sets?: boolean;
   /**
-   * What the request holds, in the order of the arguments. The fields of '...' stand in the request itself. Without
-   * this column it holds what the operation takes out of its call.
+   * Checks of the request's fields, in the order of the arguments. The fields of '...' are spread into the request
+   * itself. Default: the checks of the page call in `call`.
    */
   readonly holds?: Readonly<Record<string, z.ZodType>>;
-  /** What is said to those whose arguments are wrong, instead of what the checks say. */
+  /** Error message for wrong arguments, in place of the check's own. */
   readonly refusal?: string;
-  /** What the plugin must be permitted, beyond what its family needs for every request. */
+  /** Permissions that the plugin needs besides those of its family. */
   readonly needs?: readonly PluginPermission[];
   readonly lends?: LentFile;
-  /** The answer cannot wait, so this goes directly. The plugin may ask the same by its request. */
+  /**
+   * Callers need the answer synchronously, so they get it from the feature directly. The plugin may still request it.
+   */
   readonly atOnce?: boolean;
-  /** It only looks: the plugin can be switched off meanwhile. */
+  /** Changes nothing, so the plugin can be switched off while it runs. */
   readonly looks?: boolean;
-  /** It is part of switching the plugin off, so nothing holds it up. */
+  /** Part of switching the plugin off, so it also runs while other operations are blocked. */
   readonly ends?: boolean;
-  /** It reaches the feature also while that does not run. */
+  /** Reaches the feature also while its plugin is off. */
   readonly always?: boolean;
-  /** Whether an answer is one to this request. */
+  /** Whether the answer belongs to this request. */
   // biome-ignore lint/suspicious/noExplicitAny: both have passed their checks
   readonly fits?: (answer: any, request: any) => boolean;
 }
 
-/** What a plugin gets is checked. Without a check there is nothing to get. */
+/** An operation that answers something needs the check `answers` before plugins can request it. */
 // biome-ignore lint/suspicious/noConfusingVoidType: the answer of a method that has none
 type Answered<Answer> = [Answer] extends [void]
   ? PluginColumns & { answers?: undefined }
@@ -66,26 +65,25 @@ type Answered<Answer> = [Answer] extends [void]
 
 export interface Operation<Signature extends Method = Method> extends PluginColumns {
   readonly signature?: Carries<Signature>;
-  /** The call of the pages that comes here as it is. */
+  /** The page call that goes straight to this operation. */
   readonly call?: RequestChannel;
   /**
-   * What the operation takes out of that call, in its order: fields of the
-   * record that the page sent, 'input' for all of it, 'owner' for the kind of
-   * window that called. Without this column it takes the arguments of the call.
+   * The operation's arguments, out of that call: fields of the record that the page sent, 'input' for all of it,
+   * 'owner' for the kind of window that called. Default: the arguments of the call.
    */
   readonly takes?: readonly string[];
-  /** What callers get while the feature is not there. Without this column they are told that it is unavailable. */
+  /** The answer while the feature is not there. Without this column the call throws. */
   readonly missing?: Awaited<ReturnType<Signature>>;
-  /** The push that tells the pages what the listeners of this operation hear. */
+  /** For operations that add a listener: the push that brings the pages the same news. */
   readonly push?: PushChannel;
-  /** The check of what a plugin gets. */
+  /** Check of the answer before a plugin gets it. */
   readonly answers?: z.ZodType;
   /**
-   * The check of what the listeners hear of a feature that has a plugin. Without
-   * it they hear whether the feature can be reached.
+   * For operations that add a listener: check of the news that come through a plugin. Without it listeners hear only
+   * whether the plugin is on.
    */
   readonly hears?: z.ZodType;
-  /** What they hear when the plugin goes or comes. */
+  /** What listeners hear when the plugin is switched on or off. */
   readonly whenSwitched?: unknown;
 }
 
@@ -101,7 +99,7 @@ type Taken<Call extends RequestChannel, Wanted> = Wanted extends 'input'
     : Wanted extends keyof Input<Call>
       ? Input<Call>[Wanted]
       : never;
-/** What a page may leave out, others may leave out too. */
+/** Arguments that pages may leave out are optional here too. */
 type Arguments<Schemas> = Schemas extends readonly [infer First extends z.ZodType, ...infer Rest]
   ? undefined extends z.input<First>
     ? [given?: z.output<First>, ...rest: Arguments<Rest>]
@@ -113,7 +111,7 @@ type Given<Call extends RequestChannel, Names> = Names extends readonly unknown[
     ? Arguments<Schemas>
     : [];
 
-/** An operation that a call of the pages leads to, with its arguments and its answer. */
+/** A row for an operation that a page call goes straight to. Its arguments and its answer are those of the call. */
 export const passes = <Call extends RequestChannel, const Names extends readonly Name<Call>[] | undefined = undefined>(
   call: Call,
   columns: { takes?: Names; missing?: AnswerOf<Channels[Call]> } & Answered<AnswerOf<Channels[Call]>> = {},
@@ -122,12 +120,15 @@ export const passes = <Call extends RequestChannel, const Names extends readonly
     call: Call;
   };
 
-/** An operation with a signature of its own. */
+/** A row for any other operation. */
 export const own = <Signature extends Method>(
   columns: Pick<Operation<Signature>, 'missing'> & Answered<Awaited<ReturnType<Signature>>> = {},
 ): Operation<Signature> => columns;
 
-/** Adds a listener. The pages hear the same through a push, and `whenSwitched` as soon as the plugin goes or comes. */
+/**
+ * A row for an operation that adds a listener. The pages get the same news as a push, and `whenSwitched` each time the
+ * plugin is switched on or off.
+ */
 export const reports = <Name extends PushChannel>(
   push: Name,
   hears?: z.ZodType<PayloadOf<Channels[Name]>>,

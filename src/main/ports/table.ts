@@ -1,6 +1,6 @@
 /**
- * Everything that the windows, the tray and other features may ask of a feature
- * that can be switched off. What is not in this table does not exist.
+ * Everything that windows, tray and other features may ask of a feature that can be switched off. What is not in this
+ * table cannot be called.
  */
 
 import { z } from 'zod';
@@ -65,13 +65,13 @@ import { type Awaitable, type MethodsOf, type Operation, own, passes, reports } 
 const mebibyte = 2 ** 20;
 const chatText = trimmed(1, maxChatTextChars);
 
-/** Whoever wants blanks around a name has to hear that it gets none. */
+/** Refuses a name with blanks around it. `archiveFolderName` would trim it without a word. */
 const exactFolderName = z.string().refine((name) => archiveFolderName.safeParse(name).data === name);
 
 const modelPermissions = ['model.invoke', 'network.declared-origin'] as const;
 const historyPermissions = ['host-config.write', 'safe-storage'] as const;
 
-/** The windows that can make a reminder's proposal; only there it can be confirmed. */
+/** The windows that can propose a reminder. Only the window that proposed one can confirm it. */
 const reminderOwners = ['pet', 'chat'] as const;
 export type ReminderOwner = (typeof reminderOwners)[number];
 
@@ -134,7 +134,7 @@ export const operations = {
       answers: chatSendResult,
     }),
     cancel: passes('conversation:cancel', { asks: 'cancel', holds: { requestId: uuid }, answers: z.boolean() }),
-    /** None when it cannot be read. Throws for a conversation that does not exist. */
+    /** Null for a title that cannot be decrypted. Throws for a conversation that does not exist. */
     getConversationTitle: own<(conversationId: string) => Awaitable<string | null>>({
       asks: 'get-title',
       holds: { conversationId: uuid },
@@ -203,7 +203,7 @@ export const operations = {
         }),
       },
       refusal: '桌面收纳请求无效',
-      // Whoever moves a file need not read it.
+      // Files are moved, not read, so the smallest limit is enough.
       lends: { path: 'sourcePaths', grant: 'sourceGrantIds', mode: 'read', maxBytes: 1 },
       answers: archiveResult,
       fits: ({ folderName, movedCount, failedCount }, request) =>
@@ -227,7 +227,7 @@ export const operations = {
   },
 
   restScreen: {
-    /** Whether it covers the displays, or is about to. Nothing of the pet's shows itself then. */
+    /** Whether it covers the displays, or is about to. All windows of the pet stay hidden then. */
     isUp: own<() => boolean>({ missing: false }),
     /** False while its keys belong to another program. */
     hasShortcut: own<() => boolean>({ missing: true }),
@@ -252,7 +252,7 @@ export const operations = {
       takes: ['promptId', 'feedback'],
       missing: { ok: false, changed: false, feedback: null },
     }),
-    /** The page says it once, also before anything here runs. */
+    /** The page reports this only when it changes, perhaps before the feature runs. */
     setUiBusy: own<(flags: ProactiveUiBusy) => Awaitable<void>>({ missing: undefined, always: true }),
     recordUserChat: own<(promptId?: string) => void>({ missing: undefined }),
     peekPrompt: own<(promptId: string) => ProactivePrompt | null>({ missing: null }),
@@ -278,7 +278,7 @@ export const operations = {
       asks: 'confirm',
       answers: reminderResult,
     }),
-    // Its card can be left also after the reminders have gone.
+    // The proposal's card can be closed after the reminders were switched off.
     discardProposal: passes('reminders:discardProposal', {
       takes: ['proposalId', 'owner'],
       missing: false,
@@ -290,7 +290,7 @@ export const operations = {
       asks: 'grant-bypass',
       answers: reminderBypassResult,
     }),
-    /** Whether a text may go out as chat. A token counts once. */
+    /** Whether a text may be sent as chat, or has to be proposed as a reminder first. A token works once. */
     authorizeChatSend: own<(text: string, owner: ReminderOwner, bypassToken?: string) => Awaitable<boolean>>({
       missing: true,
       asks: 'authorize-chat-send',
@@ -324,7 +324,7 @@ export const operations = {
       asks: 'cancel-delivery',
       answers: deliveryActionResult('cancelled'),
     }),
-    /** A reminder waits or will soon: the pet does not speak of other things now. */
+    /** Whether a reminder is due, or will be soon. The pet does not start other topics then. */
     hasPersonalReminderConflict: own<() => boolean>({
       missing: false,
       asks: 'has-conflict',
@@ -338,7 +338,7 @@ export const operations = {
       refusal: '提醒通知预览设置无效',
     }),
     subscribeReminderEvents: reports('reminders:event', reminderEvent),
-    // What is due leaves the pet with the plugin, and comes back with it.
+    // The pet's page asks for the due reminders again: there are none while the plugin is off.
     subscribeDeliveryEvents: reports('reminders:deliveryEvent', reminderDeliveryEvent, {
       revision: 1,
       type: 'queue-changed',
@@ -376,7 +376,7 @@ export const operations = {
       needs: ['host-config.write'],
       answers: nativePetResult,
     }),
-    /** The user has seen the pet there. */
+    /** The user confirms that the pet appears in that program. */
     confirm: passes('nativePet:confirm', {
       asks: 'confirm',
       holds: { petId: petPackageId, surface: z.enum(nativePetTargets) },
@@ -404,7 +404,7 @@ export const operations = {
 
   /** The user's coding agents. */
   agentRuntime: {
-    /** Looks again at what is installed and, unless told otherwise, tells the listeners. */
+    /** Looks again for installed agents, and tells the listeners unless `emit` is false. */
     refreshDiscovery: own<(emit?: boolean) => Awaitable<AgentRuntimeOverview>>(),
     subscribe: reports('agentRuntime:overview'),
     install: passes('agentRuntime:install'),
@@ -440,8 +440,8 @@ export const operations = {
 
 export type FeatureName = keyof typeof operations;
 
-/** One feature as everybody reaches it. */
+/** The methods of one feature. */
 export type Port<Name extends FeatureName> = MethodsOf<(typeof operations)[Name]>;
 
-/** The features as everybody reaches them. Whether one runs at the moment makes no difference to how it is asked. */
+/** All features. Callers use a feature the same way whether it runs at the moment or not. */
 export type FeatureHandles = { readonly [Name in FeatureName]: Port<Name> };

@@ -1,6 +1,6 @@
 /**
- * What the features answer, as checks. A plugin stands between them and who
- * asks, and nothing passes that is not exactly what it should be.
+ * Checks of what features answer. A plugin stands between a feature and its callers, so each answer is checked to be
+ * exactly of its type.
  */
 
 import { isAbsolute } from 'node:path';
@@ -8,7 +8,7 @@ import { z } from 'zod';
 import { maxChatTextChars } from '../../../shared/conversation.ts';
 import { appErrorCodes } from '../../../shared/errors.ts';
 
-/** One shape for a type, however it was put together. */
+/** Merges intersections and mapped types into one plain type, so that `Same` compares only the fields. */
 type Flat<Value> = Value extends object ? { [Key in keyof Value]: Flat<Value[Key]> } : Value;
 type Same<One, Two> =
   (<Any>() => Any extends Flat<One> ? 1 : 2) extends <Any>() => Any extends Flat<Two> ? 1 : 2 ? true : false;

@@ -28,7 +28,7 @@ const surfaceStatus = <const Surface extends string>(surface: Surface) =>
 
 const [chatgptApp, codexCli, chatgptWeb] = nativePetTargets;
 
-/** Other programs may be told more than we know of. */
+/** Loose objects: fields that are unknown here pass too. */
 export const nativePetOverview: z.ZodType<NativePetOverview> = z.looseObject({
   schemaVersion: z.literal(2),
   selectedPetId: petPackageId,
