@@ -12,7 +12,7 @@ import { PluginInstaller } from '../../src/main/plugins/packages/install/install
 import { signCatalog } from '../../src/main/plugins/packages/packing.ts';
 import {
   FirstPartyRemoteDistribution,
-  type RemoteDistributionOptions,
+  type RemoteDistributionGiven,
 } from '../../src/main/plugins/packages/remoteDistribution.ts';
 import { signingKeysOf } from '../../src/main/plugins/packages/trustRoots.ts';
 import { ManualClock } from '../../src/shared/clock.ts';
@@ -62,7 +62,7 @@ afterEach(() => {
   server.misbehave = undefined;
 });
 
-const open = (options: Partial<RemoteDistributionOptions> = {}) =>
+const open = (options: Partial<RemoteDistributionGiven> = {}) =>
   new FirstPartyRemoteDistribution({
     ...host,
     ...signingKeysOf(pluginServer),
@@ -222,7 +222,7 @@ test('what the pet knew of older catalogs may be damaged, but is never forgotten
   ]);
 });
 
-test.each<[string, () => Partial<RemoteDistributionOptions>]>([
+test.each<[string, () => Partial<RemoteDistributionGiven>]>([
   ['INVALID_CONFIGURATION', () => ({ timeoutMs: 60_001 })],
   ['TRUST_ROOT_UNCONFIGURED', () => ({ packageSigningKeys: new Map() })],
   ['INVALID_TRUST_ROOT', () => ({ packageSigningKeys: signingKeysOf(pluginServer).catalogSigningKeys })],

@@ -18,7 +18,7 @@ const id = '0b6a3f1e-5d0c-4c7e-9a55-3d3f4c1b2a10';
 const conversation = { id, title: 'Tea', titleUnreadable: false, source: 'desktop', updatedAt: 1, messageCount: 2 };
 const page = { items: Array(50).fill(conversation), nextCursor: null };
 
-/** A chat that starts when it is let. */
+/** A chat that runs once `start` resolves. */
 function chat(start: () => Promise<void> = async () => {}) {
   const news = new Emitter<{ event: [ConversationEvent] }>();
   const asked: unknown[] = [];
@@ -54,7 +54,7 @@ function platform(given: Features, remotePluginIds: string[] = []) {
   const log: Log = {
     logInfo() {},
     logError(event, error, details) {
-      // Most plugins have nothing to lead to here.
+      // Most plugins fail here, since their features are missing.
       if (event !== 'plugins.hookFailed') failures.push([event, String(error), details]);
     },
   };
@@ -113,7 +113,7 @@ test('callers reach a feature while its plugin is on and it runs, and go on list
   const event: ConversationEvent = { type: 'history-changed', revision: 1 };
   news.emit('event', event);
   news.emit('event', { type: 'request-chunk', revision: 2, requestId: id, delta: '' });
-  // A page waits for the end of its request, whatever else there is to say about it.
+  // The end of a request has to arrive even if a field of it is invalid: a page waits for it.
   const error = { code: 'CHAT_FAILED' } as const;
   const end = { revision: 3, requestId: id, conversationId: id, kind: 'chat', content: '' } as const;
   news.emit('event', { type: 'request-failed', ...end, error: { ...error, detail: 'x'.repeat(5000) } });

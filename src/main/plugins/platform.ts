@@ -29,7 +29,7 @@ import { PluginEventBus } from './host/eventBus.ts';
 import { attachRemotePlugin } from './host/life.ts';
 import { PluginHost, type PluginHostOptions } from './host/pluginHost.ts';
 
-export interface PluginHostNeeds<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent> {
+export interface PluginPlatformGiven<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent> {
   registry: ResolvedPluginRegistry;
   userDataDirectory: string;
   characters: CharacterResourcesBridge;
@@ -45,20 +45,23 @@ export interface PluginHostNeeds<Agent extends AgentEvent, Discovery, Applicatio
   clock: Clock;
   log: Log;
   disk?: Disk;
-  /** Hears of every new host before it runs. */
+  /** Called with the services of each new host, before it runs. */
   onReady?(services: PluginHostServices): void;
 }
 
-/** What whoever installs plugins needs of a host. */
+/** What downloaded plugins need of the current plugin host. */
 export interface PluginHostServices {
   broker: CapabilityBroker;
-  /** Leads callers to a plugin that runs in a process of its own, until what comes back is called. */
+  /** Connects callers with a plugin that runs in a process of its own. The returned function disconnects them. */
   attach(pluginId: string): Promise<() => Promise<void>>;
-  /** Switches what a plugin is for, also when the plugin itself has died or may ask for nothing any more. */
+  /** Switches the feature or agent behind a plugin directly, for when the plugin has crashed or lost its rights. */
   setActive(pluginId: string, active: boolean): Promise<void>;
 }
 
-/** What a plugin is for could not be made, which has been logged. Its card says that it failed. */
+/**
+ * For a plugin whose feature, agent or application could not be made, which has been logged. The plugin center shows it
+ * as failed.
+ */
 const withoutSubject: PluginRuntime<unknown> = {
   activate() {
     throw new Error('What this plugin leads to is missing');
@@ -66,18 +69,18 @@ const withoutSubject: PluginRuntime<unknown> = {
 };
 
 /**
- * Puts a plugin host together that does not run yet. Every plugin gets its runtime, and the rights to reach its own
- * feature, agent or application; the bridges stay the same from one host to the next.
+ * Makes a plugin host that does not run yet. Every plugin gets its runtime, and the rights to reach its own feature,
+ * agent or application. The bridges stay the same from one host to the next.
  */
 export function createPluginHost<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent>(
-  given: PluginHostNeeds<Agent, Discovery, Application>,
+  given: PluginPlatformGiven<Agent, Discovery, Application>,
   options?: PluginHostOptions,
 ): PluginHost<CapabilityScope> {
   const { registry, features, agents, applications, tracker, clock, log } = given;
   const manifests = registry.plugins.map(({ manifest }) => manifest);
-  const held = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
+  const ownFeatures = Object.fromEntries(Object.entries(features).map(([name, { feature }]) => [name, feature]));
   const agentAdapters = Object.fromEntries(Object.entries(agents).map(([id, { adapter }]) => [id, adapter]));
-  const adapters = hostAdapters({ features: held, agents: agentAdapters, clock, log });
+  const adapters = hostAdapters({ features: ownFeatures, agents: agentAdapters, clock, log });
   const broker = new CapabilityBroker({
     manifests,
     adapters,
@@ -85,7 +88,9 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
   });
   grantHostTargets(broker, manifests);
 
-  /** By plugin. A plugin in a process of its own switches its feature or agent itself. */
+  /**
+   * By plugin id. `isRemote`: the plugin runs in a process of its own, and switches its feature or agent from there.
+   */
   const runtimes: Record<string, (isRemote?: boolean) => PluginRuntime<CapabilityScope>> = {
     'resource.characters': () => new CharacterResourcesRuntime(given.characters),
   };
@@ -108,7 +113,7 @@ export function createPluginHost<Agent extends AgentEvent, Discovery, Applicatio
   }
 
   const runtimeFactory = ({ id }: PluginManifest, isRemote?: boolean): PluginRuntime<CapabilityScope> =>
-    // What only stands for others has nothing to do by itself.
+    // A plugin that only groups others has nothing to do.
     runtimes[id]?.(isRemote) ?? (isPluginHostRuntime(id) ? withoutSubject : {});
   const services = {
     eventBus: new PluginEventBus({

@@ -42,7 +42,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
     platform: machine.platform,
     runner: {
       executable,
-      // The agents of a test run write where that run reads.
+      // In a test run the hooks of the agents write into the outbox of that run.
       switches: { ...app.scriptModeEnvironment, ...(run.isTest && { VANTREL_AGENT_RUNTIME_OUTBOX: folders.outbox }) },
     },
     readProgram: () => readProgram('lifecycle-hook.cjs'),
@@ -85,7 +85,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
 
   const probes = defaultDiscoveryProbes({
     ...shared,
-    // Codex and DeepSeek Harness are asked directly: what their plugins pass on lacks the error and the place.
+    // Codex and DeepSeek Harness are asked directly: answers through their plugins lack `errorCode` and `isElsewhere`.
     probePlugin: (runtime) => ({ ...adapters, codex, dsh })[runtime].probePlugin(),
     standIns: software,
   });
@@ -107,7 +107,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   });
   return {
     answers: manager,
-    // Nobody waits for the first look at what is installed.
+    // Not awaited: the first look for installed agents can take long.
     setReady: () =>
       void application.platform
         .complete()

@@ -14,7 +14,7 @@ import { assertThinkingModelSupported } from '../modelProviders/thinkingControl.
 import type { Application } from './application.ts';
 import type { StartStep } from './startSequence.ts';
 
-/** From here on the pages can call main. What they ask waits until all features are connected. */
+/** Registers the handlers for calls of the pages. Calls wait until all features are connected. */
 export const answerWindows: StartStep<Application> = (application) => {
   const { desktop, log, config, windows, framedWindows, pet, push, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
@@ -63,7 +63,7 @@ export const answerWindows: StartStep<Application> = (application) => {
   });
 };
 
-/** Nothing that a feature reports gets lost between a page's first question and its answer. */
+/** News are passed on before the first call is answered, so that a page misses none after its first question. */
 export const letPagesIn: StartStep<Application> = ({ features, push, connected }) => {
   forwardFeatureEvents(features, push);
   connected.resolve();

@@ -16,17 +16,17 @@ import { petIsDrawn } from './petIsDrawn.ts';
 import { choosePlatform, type FetchingPlugins } from './plugins.ts';
 import { patrolDurationMs, type Run } from './run.ts';
 
-/** For what moves: it goes on when the user sets the time. */
+/** For animations and delays: setting the system's time does not change it. */
 export const steadyClock: Clock = { ...systemClock, now: () => performance.now() };
 
-/** Everything that the steps of the start share, made and connected but not yet running. */
+/** Makes the objects that the steps of the start share. Nothing runs yet. */
 export function composeApplication(given: {
   desktop: Desktop;
   run: Run;
   log: DiagnosticLog;
   /** Whether the pet ran on this machine before. */
   hasPriorLaunch: boolean;
-  /** What it takes to fetch plugins. Without it, all of them come with the application. */
+  /** The module that fetches plugins. Undefined when all plugins come with the application. */
   fetching: FetchingPlugins | undefined;
 }) {
   const { desktop, run, log, hasPriorLaunch, fetching } = given;
@@ -93,7 +93,7 @@ export function composeApplication(given: {
     updater,
     resources,
     platform,
-    /** All features can be asked, whether they run yet or not. */
+    /** Resolves when all features are connected and can be called, whether they run yet or not. */
     connected: Promise.withResolvers<void>(),
     features: createFeatureHandles(platform.answering),
   };

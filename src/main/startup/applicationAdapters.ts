@@ -13,7 +13,7 @@ import type { OutsideTools } from '../base/outsideTools.ts';
 import { userEnvironment } from '../base/userEnvironment.ts';
 import type { Application } from './application.ts';
 
-/** What links each application. A test run leaves the home folder alone. */
+/** The adapter of each application. In a test run they leave the user's home folder alone. */
 export function applicationAdapters(
   { desktop: { app, dialog }, run, windows, resources }: Application,
   { tools, outboxDirectory }: { tools: OutsideTools; outboxDirectory: string },
@@ -23,19 +23,19 @@ export function applicationAdapters(
   const homeDirectory = run.isTest ? inUserData('agent-runtime-home') : app.getPath('home');
   const shared = { homeDirectory, outboxDirectory, platform: process.platform, environment, tools };
   const { VANTREL_E2E_BROWSER_APP_PATH: browserOfTest } = run.testSwitches;
-  const given = (name: string, refusal: string) => {
+  const pathFromTest = (name: string, refusal: string) => {
     const path = run.testSwitches[name]?.trim() || undefined;
     if (path && !isAbsolute(path)) throw new Error(refusal);
     return path;
   };
-  const vaultOfTest = given('VANTREL_E2E_OBSIDIAN_VAULT_PATH', 'Obsidian E2E paths must be absolute');
+  const vaultOfTest = pathFromTest('VANTREL_E2E_OBSIDIAN_VAULT_PATH', 'Obsidian E2E paths must be absolute');
 
   return {
     vscode: new VscodeAdapter({
       ...shared,
       resource: resources.packageFor('vscode'),
       integrationDirectory: inUserData('integrations/vscode'),
-      command: given('VANTREL_E2E_VSCODE_COMMAND', 'VANTREL_E2E_VSCODE_COMMAND 必须是绝对路径'),
+      command: pathFromTest('VANTREL_E2E_VSCODE_COMMAND', 'VANTREL_E2E_VSCODE_COMMAND 必须是绝对路径'),
       ...(run.isTest && {
         environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
         userDataDirectory: inUserData('vscode-profile'),
@@ -46,7 +46,7 @@ export function applicationAdapters(
     jetbrains: new JetbrainsAdapter({
       ...shared,
       resource: resources.packageFor('jetbrains'),
-      idePath: given('VANTREL_E2E_JETBRAINS_IDE_PATH', 'VANTREL_E2E_JETBRAINS_IDE_PATH 必须是绝对路径'),
+      idePath: pathFromTest('VANTREL_E2E_JETBRAINS_IDE_PATH', 'VANTREL_E2E_JETBRAINS_IDE_PATH 必须是绝对路径'),
       ...(run.isTest && {
         pluginsDirectory: inUserData('jetbrains-plugins'),
         environment: { ...environment, VANTREL_APPLICATION_RUNTIME_OUTBOX: outboxDirectory },
@@ -56,7 +56,7 @@ export function applicationAdapters(
     terminal: new TerminalAdapter({
       ...shared,
       resource: resources.packageFor('terminal'),
-      // Searched for when somebody wants one, since the pet waits for what is done here.
+      // A getter, since searching takes time and the pet's page waits for this function.
       get openCommand() {
         return process.platform === 'linux' ? findTerminal(environment.PATH ?? '')?.command : undefined;
       },
@@ -79,14 +79,14 @@ export function applicationAdapters(
           VANTREL_BROWSER_NATIVE_OUTBOX_DIR: outboxDirectory,
         },
       }),
-      // Browsers are looked for on macOS only.
+      // The adapter looks for browsers on macOS only.
       ...(browserOfTest && { platform: 'darwin', browserAppPaths: [browserOfTest] }),
     }),
 
     obsidian: new ObsidianAdapter({
       ...shared,
       resource: resources.packageFor('obsidian'),
-      appPath: given('VANTREL_E2E_OBSIDIAN_APP_PATH', 'Obsidian E2E paths must be absolute'),
+      appPath: pathFromTest('VANTREL_E2E_OBSIDIAN_APP_PATH', 'Obsidian E2E paths must be absolute'),
       selectVault: async () =>
         vaultOfTest ??
         dialog.showOpenFolderDialog(windows.find('settings') ?? null, {
@@ -100,7 +100,7 @@ export function applicationAdapters(
     blender: new BlenderAdapter({
       ...shared,
       resource: resources.packageFor('blender'),
-      appPath: given('VANTREL_E2E_BLENDER_APP_PATH', 'Blender E2E app path must be absolute'),
+      appPath: pathFromTest('VANTREL_E2E_BLENDER_APP_PATH', 'Blender E2E app path must be absolute'),
       ...(run.isTest && {
         integrationDirectory: inUserData('blender-integration-profile'),
         environment: {
@@ -113,9 +113,9 @@ export function applicationAdapters(
     wps: new WpsAdapter({
       ...shared,
       resource: resources.packageFor('wps'),
-      appPath: given('VANTREL_E2E_WPS_APP_PATH', 'WPS E2E app path must be absolute'),
+      appPath: pathFromTest('VANTREL_E2E_WPS_APP_PATH', 'WPS E2E app path must be absolute'),
       runtimeHomeDirectory:
-        given('VANTREL_E2E_WPS_RUNTIME_HOME', 'WPS E2E runtime home must be absolute') ??
+        pathFromTest('VANTREL_E2E_WPS_RUNTIME_HOME', 'WPS E2E runtime home must be absolute') ??
         (run.isTest ? inUserData('wps-runtime-home') : undefined),
     }),
   };

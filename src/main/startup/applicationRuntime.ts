@@ -36,7 +36,7 @@ export function connectApplicationRuntime(application: Application): Feature<'ap
   });
   return {
     answers: manager,
-    // Nobody waits for the first look at what is installed.
+    // Not awaited: the first look for installed applications can take long.
     setReady: () => void manager.initialize().catch((error) => log.logError('applicationRuntime.startFailed', error)),
     setActive(isActive) {
       if (isActive) return;

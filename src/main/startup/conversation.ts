@@ -7,7 +7,7 @@ import { resolveE2ELocalProvider } from '../modelProviders/localProvider.ts';
 import { requireThinkingControlFields } from '../modelProviders/thinkingControl.ts';
 import type { Application } from './application.ts';
 
-/** Free chat, with the settings, the model providers and whatever the pet says of its own accord. */
+/** Connects the chat with the settings, the model providers and what the pet says unasked. */
 export function connectConversation(application: Application): ConversationAdapter {
   const { desktop, run, log, config, framedWindows, features } = application;
   const { app, safeStorage } = desktop;

@@ -18,7 +18,9 @@ vi.mock('../base/releaseSettings.ts', () => ({
 
 const core = ['resource.characters', 'system.pet-shell', 'system.settings-shell'];
 
-/** Starts a pet that has keys, and tells which plugins run and whether a picture of one of them is there. */
+/**
+ * Starts an application with signing keys. Returns which plugins run, and whether a picture of one of them is there.
+ */
 async function start(environment: Record<string, string> = {}) {
   const home = temporaryFolder();
   Object.assign(pluginServer, settingsWith(keysIn(join(home, 'keys'), new Date())));

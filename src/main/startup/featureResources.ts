@@ -7,7 +7,10 @@ import { PluginAssetProtocolHandler } from '../characterImages/pluginAssetProtoc
 import { applicationResourceSpecs } from '../plugins/packages/resources.ts';
 import type { Run } from './run.ts';
 
-/** Whether the user fetches most plugins. Without keys, or without plugins, everything comes with the application. */
+/**
+ * Whether most plugins are downloaded. In a build without signing keys, or with plugins switched off, everything comes
+ * with the application.
+ */
 export const arePluginsFetched = ({ environment, testSwitches }: Pick<Run, 'environment' | 'testSwitches'>): boolean =>
   [pluginServer.catalogSigningKeys, pluginServer.packageSigningKeys].every((keys) => Object.keys(keys).length > 0) &&
   environment.VANTREL_PLUGIN_REGISTRY_V0 !== '0' &&
@@ -20,14 +23,14 @@ interface Given {
 }
 
 /**
- * Where the features find their pictures, their texts and what they put into other programs: in the application, or,
- * where plugins are fetched, nowhere until the plugin is there.
+ * Where the features find their pictures, their texts and their packages for other programs: in the application or,
+ * where plugins are downloaded, nowhere until the plugin runs.
  */
 export class FeatureResources {
   readonly areFetched: boolean;
   readonly images: PluginAssetProtocolHandler;
   readonly bundledNativePets: string;
-  /** Of what the pet says of its own accord. None while its plugin does not run. */
+  /** Folder of what the pet says unasked. Null while the plugin for that does not run. */
   contentRoot: string | null;
   readonly #given: Given;
   readonly #moves = new Emitter<{ nativePets: [string] }>();
@@ -47,23 +50,23 @@ export class FeatureResources {
     this.contentRoot = areFetched ? null : join(app.getAppPath(), 'resources/content');
   }
 
-  /** Everything as it comes with the application, for a run in which no plugin can be had. */
+  /** For a run in which plugins cannot start: all resources are those that come with the application. */
   withoutPlugins(): FeatureResources {
     return new FeatureResources({ ...this.#given, areFetched: false });
   }
 
-  /** A folder that is never there. */
+  /** Path of a folder that never exists, for resources that are not there. */
   unavailable(name: string): string {
     return join(this.#given.app.getPath('userData'), 'plugin-distribution', `${name}-unavailable`);
   }
 
-  /** What the application itself has for a program. */
+  /** The package for another program that comes with the application. */
   bundledPackageFor(application: ApplicationRuntimeId): string {
     const spec = applicationResourceSpecs.find(({ pluginId }) => pluginId === `application.${application}`)!;
     return join(this.#given.app.getAppPath(), 'resources', spec.resourceDirectory, spec.adapterResource);
   }
 
-  /** Where the package for a program lies when the application starts. */
+  /** Where an adapter finds its package until its plugin has been verified. */
   packageFor(application: ApplicationRuntimeId): string {
     return this.areFetched ? this.unavailable(`application.${application}`) : this.bundledPackageFor(application);
   }

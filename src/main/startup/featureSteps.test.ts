@@ -5,7 +5,7 @@ import { type FeatureRow, featureSteps } from './featureSteps.ts';
 import { withoutPlugins } from './platform.ts';
 import { StartSequence } from './startSequence.ts';
 
-/** The chat waits for a password, its channel for the chat, the reminders for nobody. */
+/** Features that wait for each other: the chat for a password, WeChat for the chat, the reminders for nothing. */
 function house(troubles: { connect?: string; setReady?: string; plugins?: true } = {}) {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const seen: string[] = [];
@@ -33,7 +33,7 @@ function house(troubles: { connect?: string; setReady?: string; plugins?: true }
   const sequence = new StartSequence({ log, clock: new ManualClock() });
   const platform = withoutPlugins();
   if (troubles.plugins) {
-    // They are led to a feature through its plugin, and there is no plugin.
+    // Features are reachable only through their plugins, and there are none.
     platform.connect = () => {};
     platform.start = async () => {
       throw new Error('no host');

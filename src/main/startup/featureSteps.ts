@@ -6,16 +6,15 @@ import type { StartSequence, StartStep } from './startSequence.ts';
 
 interface RowOf<Name extends FeatureName> {
   name: Name;
-  /** It gets ready after these, whether they came up or not, and ends before them. */
+  /** Its `setReady` waits for that of these features, even if they fail. It ends before them. */
   after?: readonly FeatureName[];
   connect(application: Application): Feature<Name>;
 }
 export type FeatureRow = { [Name in FeatureName]: RowOf<Name> }[FeatureName];
 
 /**
- * The two moments of the start at which the features have their turn. They get
- * ready side by side, so that one which waits for a password holds up only
- * those that name it. Each is guarded: what fails costs its own feature.
+ * The two steps of the start in which features are connected and then started. They start side by side, so that one
+ * that waits for a password delays only those that name it in `after`. An error costs only its own feature.
  */
 export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSequence, 'guard' | 'isStopping'>) {
   interface Life {
@@ -64,7 +63,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
       try {
         await application.platform.start();
       } catch (error) {
-        // Nobody leads to the features now. They come anew, and answer by themselves.
+        // Features that were connected through plugins cannot be reached now. They are made again, without plugins.
         await all(lives.splice(0), end);
         application.platform = withoutPlugins(application.platform.answering);
         application.resources = application.resources.withoutPlugins();

@@ -10,7 +10,7 @@ export function connectInteractionPacks({ config, pet, push }: Application): Int
       publishTossEnabled: (enabled) => push('pet:tossEnabledChanged', enabled),
     },
   });
-  // There is nothing to wait for, and the pet's page asks for the games in its first moment.
+  // Ready at once: nothing here is slow, and the pet's page asks for the games as soon as it has loaded.
   void packs.setReady();
   return packs;
 }

@@ -9,12 +9,12 @@ import { prepareRun } from './run.ts';
 import { StartSequence } from './startSequence.ts';
 import { startSteps } from './steps.ts';
 
-/** What a program can do about its own failures. */
+/** The events of `process` for errors that nobody has caught. */
 export interface ProcessEvents {
   on(event: 'uncaughtException' | 'unhandledRejection', listener: (error: unknown) => void): unknown;
 }
 
-/** From the first line of the program to the last: one instance, one start, one end. */
+/** Runs the application, from the lock for a single instance to the orderly end. */
 export async function launch(desktop: Desktop, environment: Environment, process?: ProcessEvents): Promise<void> {
   const { app, protocol } = desktop;
   const log = new DiagnosticLog({ clock: systemClock });
@@ -40,13 +40,13 @@ export async function launch(desktop: Desktop, environment: Environment, process
   }
   const sequence = new StartSequence({ log, clock: systemClock });
   quitInOrder(app, () => sequence.stop());
-  // The pet stays when its last window closes. Where nobody listens, some desktops end the application.
+  // The pet stays when its last window closes. Without a listener some desktops end the application then.
   app.on('window-all-closed', () => {});
   await app.whenReady();
 
   const logs = app.getPath('logs');
   const hasPriorLaunch = detectPriorLaunch(logs);
-  // Few builds need any of it, and it takes its time to read.
+  // Imported only when needed: few builds fetch plugins, and the module is slow to load.
   const fetching = arePluginsFetched(run) ? await import('./fetchedPlugins.ts') : undefined;
   if (!hasPriorLaunch) {
     await sequence.guard('rememberFirstStart', () => fetching?.rememberFirstStart(app.getPath('userData'), log));

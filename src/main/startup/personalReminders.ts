@@ -1,7 +1,7 @@
 import { createReminderRuntime, PersonalRemindersAdapter } from '../reminders/personalRemindersAdapter.ts';
 import type { Application } from './application.ts';
 
-/** Reminders come by notification, which leads to the pet. */
+/** Connects the reminders with the system's notifications, which lead to the pet. */
 export function connectPersonalReminders(application: Application): PersonalRemindersAdapter {
   const { desktop, log, config, pet, features, getLanguage } = application;
   const { app, safeStorage, powerMonitor, notifications } = desktop;
@@ -15,7 +15,7 @@ export function connectPersonalReminders(application: Application): PersonalRemi
         notifications,
         focusPet: () => pet.createPetWindow(),
         showPet() {
-          // During a break it waits: the pet comes back after it.
+          // The rest screen brings the pet back itself when the break ends.
           if (!features.restScreen.isUp() && !pet.getPetWindow()?.isVisible()) pet.showPetInactive();
         },
         getLanguage,

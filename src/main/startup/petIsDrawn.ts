@@ -1,10 +1,12 @@
 import { systemClock } from '../../shared/clock.ts';
 import type { PetWindowController } from '../petWindow/petWindowController.ts';
 
-/** A page that never gets ready holds up nobody for longer. */
+/** The longest wait, in case the page never gets ready. */
 const patienceMs = 10_000;
 
-/** For whatever starts other programs: the pet comes first. */
+/**
+ * Resolves when the pet is visible. Whatever starts other programs waits for it, since they would slow the pet down.
+ */
 export function petIsDrawn({ pet }: { pet: Pick<PetWindowController, 'getPetWindow'> }): Promise<void> {
   const window = pet.getPetWindow();
   if (!window || window.isVisible()) return Promise.resolve();

@@ -10,34 +10,34 @@ export type AgentAdapters = Record<AgentRuntimeId, AgentRuntimeAdapter>;
 type AgentRouters = AgentRuntimeManagerGiven['routers'];
 
 /**
- * Who stands between the features and everybody who asks them. Made once for a
- * run: nobody else needs to know whether the features are plugins.
+ * What stands between the features and their callers: their plugins, or nothing. Chosen once for a run, so that nobody
+ * else needs to know which.
  */
 export interface Platform {
-  /** What everybody reaches. */
+  /** What calls of a feature reach: its plugin's bridge, or the feature itself. */
   readonly answering: AnsweringFeatures;
-  /** Takes in a feature that is connected with the rest. */
+  /** Makes a feature reachable in `answering`. */
   connect<Name extends FeatureName>(name: Name, feature: Feature<Name>): unknown;
-  /** How the manager of the agents reaches them, and what DeepSeek Harness says by itself. */
+  /** What `AgentRuntimeManager` gets in place of the adapters, and the callbacks for messages of DeepSeek Harness. */
   agents(adapters: AgentAdapters): {
     adapters: AgentAdapters;
     routers?: AgentRouters;
     dshCallbacks?: DshBridgeConsumers;
   };
-  /** How the manager of the applications reaches them. */
+  /** What `ApplicationRuntimeManager` gets in place of the adapters. */
   applications(
     adapters: ApplicationRuntimeManagerGiven['adapters'],
   ): Pick<ApplicationRuntimeManagerGiven, 'adapters' | 'eventRouters'>;
-  /** Everything is connected: what the user wants is switched on. When this fails, nothing is. */
+  /** Switches on what the user wants, after all features are connected. When it throws, nothing is on. */
   start(): Promise<void>;
   /**
-   * Brings back the fetched plugins, once, as soon as the pet is drawn: each of them needs a process. Afterwards every
-   * feature, agent and application that is on can be reached. Never fails.
+   * Starts the downloaded plugins, once, as soon as the pet is drawn: each of them needs a process. Afterwards every
+   * feature, agent and application that is on can be reached. Never rejects.
    */
   complete(): Promise<void>;
-  /** Other programs may be started now, to see which applications a new user has linked already. */
+  /** For a new user: finds out which applications are linked already. This may start other programs. */
   settleApplications(): Promise<void>;
-  /** After the last feature. */
+  /** Comes after the end of the last feature. */
   end(): Promise<void>;
 }
 
@@ -51,7 +51,7 @@ const overview: PluginCenterOverview = {
 
 const refuse = async (): Promise<PluginActionResult> => ({ ok: false, overview, errorCode: 'REGISTRY_DISABLED' });
 
-/** The plugin center has nothing to show. */
+/** A plugin center without plugins. */
 const plugins: Port<'plugins'> = {
   overview: () => overview,
   subscribe: () => () => {},

@@ -29,7 +29,7 @@ const running = { enabled: true, hostState: 'active' };
 const crashed = { enabled: true, hostState: 'failed' };
 const off = { enabled: false, hostState: 'stopped' };
 
-/** The application where plugins are fetched, and what has been fetched. */
+/** An application that downloads its plugins, with some of them installed. */
 function home() {
   const userData = temporaryFolder();
   const app = { getAppPath: () => root, getPath: () => userData, isPackaged: false };

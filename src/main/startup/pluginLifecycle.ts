@@ -23,20 +23,20 @@ const featureNotReady = '功能或 Agent 插件的资源校验与权限代理尚
 
 interface Given {
   resources: FeatureResources;
-  /** What links the applications. They are connected later than this is made. */
+  /** The adapters of the applications. They are added after this object is made. */
   applications: { readonly [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter };
-  /** Only what has just been verified. */
+  /** Verifies all files of the plugin at each call. */
   readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
-  /** Of the plugin host that there is at the moment. */
+  /** The services of the current plugin host. "Retry" in the plugin center makes a new one. */
   getServices(): PluginHostServices | undefined;
   log: Pick<Log, 'logError'>;
 }
 
-/** Gives a plugin its place in the application while it runs in its process, and takes it away again. */
+/** Connects a downloaded plugin with its feature and its resources while its process runs. */
 export class PluginLifecycle {
   readonly #given: Given;
   readonly #queue = new SerialQueue();
-  /** How to take each of them away again. */
+  /** What disconnects each plugin, by its id. */
   readonly #attached = new Map<string, () => Promise<void>>();
 
   constructor(given: Given) {
@@ -44,8 +44,8 @@ export class PluginLifecycle {
   }
 
   /**
-   * Has to hear of every change: of a crash, of a start that failed, and of a new plugin host as well. When this fails,
-   * nobody is led to the plugin, and what it is for is off.
+   * Has to be called at every change: also after a crash, after a failed start, and for a new plugin host. When it
+   * throws, the plugin is disconnected and its feature is off.
    */
   onPluginLifecycleChanged(
     pluginId: string,
@@ -63,7 +63,7 @@ export class PluginLifecycle {
         await detach?.();
         if (!isOn) {
           await switchOff();
-          // Whatever is wrong with it, it can be switched off, changed and removed.
+          // Only logged: a plugin with damaged resources can still be switched off, changed and removed.
           return await kind
             .findResources(false)
             .catch((error) => log.logError('plugins.noResources', error, { pluginId }));
@@ -79,7 +79,7 @@ export class PluginLifecycle {
     });
   }
 
-  /** None for a plugin that only stands for others. */
+  /** Undefined for a plugin that only groups others. */
   #kindOf(pluginId: string): { notReady: string; findResources(isOn: boolean): Promise<void> } | undefined {
     if (pluginId === 'native-pet.codex-surfaces') {
       return { notReady: '原生宠物权限代理尚未就绪', findResources: () => this.#findNativePets() };
@@ -108,7 +108,7 @@ export class PluginLifecycle {
     if (rootDirectory) resources.moveNativePets(rootDirectory);
   }
 
-  /** Also for a plugin that is off: what it has put into a program can be removed at any time. */
+  /** Also while the plugin is off: what it has installed in the program can be removed at any time. */
   async #findPackageFor(application: ApplicationRuntimeId): Promise<void> {
     const { resources, applications, readInstalledPlugin } = this.#given;
     const adapter = applications[application];
@@ -145,7 +145,7 @@ export class PluginLifecycle {
     if (!speaks || !found.rootDirectory) return;
     resources.contentRoot = join(found.rootDirectory, 'content');
     if (resources.contentRoot === spokeFrom) return;
-    // The plugin has switched it on before there was anything to say.
+    // The plugin's process has switched the feature on before its texts were found, so it starts again.
     await this.#given.getServices()?.setActive(pluginId, false);
     await this.#given.getServices()?.setActive(pluginId, true);
   }

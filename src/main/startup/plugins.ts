@@ -18,14 +18,14 @@ import { ApplicationPluginBridge } from '../plugins/bridges/applications.ts';
 import { CharacterResourcesBridge } from '../plugins/bridges/characterResources.ts';
 import { FeatureBridge } from '../plugins/bridges/featureBridge.ts';
 import { PluginRegistryService } from '../plugins/center/registryService.ts';
-import { createPluginHost, type PluginHostNeeds, type PluginHostServices } from '../plugins/platform.ts';
+import { createPluginHost, type PluginHostServices, type PluginPlatformGiven } from '../plugins/platform.ts';
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
 import type { AnsweringFeatures, Feature } from '../ports/handles.ts';
 import type { FeatureResources } from './featureResources.ts';
 import { type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
 
-/** Only a build with keys reads this in. */
+/** Only the type: the module is imported in builds with signing keys. */
 export type FetchingPlugins = typeof import('./fetchedPlugins.ts');
 
 interface PluginsGiven {
@@ -38,7 +38,10 @@ interface PluginsGiven {
   fetching: FetchingPlugins | undefined;
 }
 
-/** Every feature is a plugin, unless that is switched off or cannot be. Then all of them come with the application. */
+/**
+ * Every feature is a plugin, unless plugins are switched off or their registry fails. Then features are called
+ * directly, with the resources of the application.
+ */
 export function choosePlatform(given: PluginsGiven): { platform: Platform; resources: FeatureResources } {
   const { desktop, run, log, resources, fetching } = given;
   try {
@@ -58,16 +61,20 @@ export function choosePlatform(given: PluginsGiven): { platform: Platform; resou
   return { platform: withoutPlugins(), resources: resources.withoutPlugins() };
 }
 
-type Needs = PluginHostNeeds<AgentRuntimeEvent, ApplicationDiscovery, ApplicationRuntimeEvent>;
+type PlatformGiven = PluginPlatformGiven<AgentRuntimeEvent, ApplicationDiscovery, ApplicationRuntimeEvent>;
 
-/** A feature is reached while its plugin is on, and the plugin does only what it may. */
+/** Calls reach a feature only while its plugin is on, and as far as the plugin's manifest permits. */
 function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Platform {
   const { desktop, log, hasPriorLaunch, petIsDrawn, resources, fetching } = given;
   const userDataDirectory = desktop.app.getPath('userData');
   const tracker = new PluginOperationTracker();
-  const surroundings = { clock: systemClock, log };
-  /** All that the plugins lead to. It comes in before the first host is made. */
-  const held: Pick<Needs, 'features' | 'agents' | 'applications'> = { features: {}, agents: {}, applications: {} };
+  const shared = { clock: systemClock, log };
+  /** The features, agents and applications behind the plugins. They are added before the first host is made. */
+  const targets: Pick<PlatformGiven, 'features' | 'agents' | 'applications'> = {
+    features: {},
+    agents: {},
+    applications: {},
+  };
   const characters = new CharacterResourcesBridge();
   const linkers: { [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter } = {};
   let services: PluginHostServices | undefined;
@@ -78,11 +85,11 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
   });
   const service = new PluginRegistryService({
     ...{ registry, tracker, log },
-    storageManager: new PluginStorageManager({ rootDirectory: join(userDataDirectory, 'plugins'), ...surroundings }),
+    storageManager: new PluginStorageManager({ rootDirectory: join(userDataDirectory, 'plugins'), ...shared }),
     hostFactory: (options) =>
       createPluginHost(
         {
-          ...{ registry, userDataDirectory, characters, tracker, ...held, ...surroundings },
+          ...{ registry, userDataDirectory, characters, tracker, ...targets, ...shared },
           onReady: (ready) => {
             services = ready;
           },
@@ -92,7 +99,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
     ...(distribution && { distribution }),
     resolveInitialDisabledPluginIds: () =>
       findUninstalledApplicationPlugins(
-        Object.values(held.applications).map(({ adapter }) => adapter),
+        Object.values(targets.applications).map(({ adapter }) => adapter),
         hasPriorLaunch,
       ),
   });
@@ -119,15 +126,15 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
     connect(name, feature) {
       const isPlugin = pluginFeatures.some((known) => known === name);
       const bridge = isPlugin && new FeatureBridge(name as PluginFeatureName, feature as Feature<PluginFeatureName>);
-      if (bridge) Object.assign(held.features, { [name]: bridge });
+      if (bridge) Object.assign(targets.features, { [name]: bridge });
       Object.assign(answering, { [name]: bridge || feature });
-      // Those without a plugin of their own only lead to others that have one.
+      // The managers of agents and applications have no plugin. Each agent and application has its own.
       if (!bridge) return feature.setActive(true);
     },
     agents(adapters) {
       const bridgeTo = (runtime: AgentRuntimeId) => {
         const bridge = new AgentBridge<AgentRuntimeEvent>(`agent.${runtime}`, tracker);
-        Object.assign(held.agents, { [runtime]: { adapter: adapters[runtime], bridge } });
+        Object.assign(targets.agents, { [runtime]: { adapter: adapters[runtime], bridge } });
         return bridge;
       };
       const bridges = {
@@ -152,7 +159,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
       const bridgeTo = (application: ApplicationRuntimeId) => {
         const adapter = adapters[application];
         const bridge = new ApplicationPluginBridge<ApplicationDiscovery, ApplicationRuntimeEvent>(adapter, tracker);
-        Object.assign(held.applications, { [application]: { adapter, bridge } });
+        Object.assign(targets.applications, { [application]: { adapter, bridge } });
         return [application, bridge];
       };
       const bridges = Object.fromEntries(applicationRuntimeIds.map(bridgeTo));

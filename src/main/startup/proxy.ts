@@ -1,10 +1,10 @@
 import { http } from '../base/http.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 
-/** What runs on this machine is always asked directly: no proxy can reach it. */
+/** What runs on this machine is asked directly: no proxy can reach it. */
 const thisMachine = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
-/** Sends all requests the way that the usual variables say. The answer takes that back. */
+/** Sends all requests through the proxy that the usual variables name. Returns a function that undoes it. */
 export function goThroughProxy(environment: Environment): () => void {
   const read = (name: string) => environment[name.toLowerCase()] || environment[name];
   const addressOf = (name: string) => {

@@ -6,7 +6,7 @@ import { type Application, steadyClock } from './application.ts';
 export function connectRestScreen({ desktop, windows, config, pet, log, getLanguage }: Application): RestScreenAdapter {
   return new RestScreenAdapter({
     ...{ desktop, pet, log, getLanguage },
-    // Its pages compare the time at which they were opened with their own.
+    // The system's clock: the pages compare its time with their own.
     windows: new RestScreenWindows({ screen: desktop.screen, windows, clock: systemClock }),
     clock: steadyClock,
     getPreferences: () => config.getRestScreenPreferences(),

@@ -10,14 +10,14 @@ export interface Run {
   isTest: boolean;
   /** The environment again, empty unless this is a test run. */
   testSwitches: Environment;
-  /** Where the pages come from while they are being worked on. */
+  /** Address of the server that the pages come from during development. */
   developmentServer: string | undefined;
 }
 
-/** Reads the switches, and moves the user's data where they say. Before the desktop is ready. */
+/** Reads the switches, and sets the user-data folder that they name. Has to come before the desktop is ready. */
 export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environment): Run {
   const { VANTREL_USER_DATA_DIR: userData, VANTREL_RENDERER_URL = '' } = environment;
-  // Its pages get our bridges: nobody else may serve them, and nobody at all those of an installed application.
+  // Pages can call main, so only a server on this machine may provide them, and none for an installed application.
   const isServedHere = !app.isPackaged && URL.canParse(VANTREL_RENDERER_URL) && isLocal(new URL(VANTREL_RENDERER_URL));
   const developmentServer = isServedHere ? VANTREL_RENDERER_URL : undefined;
   if (userData) {
@@ -30,7 +30,7 @@ export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environme
   return { environment, isTest, testSwitches: isTest ? environment : {}, developmentServer };
 }
 
-/** Tests do not wait for a whole lap around the screen. */
+/** Tests set a shorter time for a lap around the screen. */
 export function patrolDurationMs(environment: Environment): number | undefined {
   const wanted = Number(environment.VANTREL_E2E_PATROL_DURATION_MS);
   return environment.VANTREL_USER_DATA_DIR && wanted >= 1000 && wanted <= 30_000 ? Math.round(wanted) : undefined;

@@ -1,26 +1,25 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../base/log.ts';
 
-/** Who asks the application to quit gets it gone, also when something in it hangs. */
+/** The longest time that quitting takes, even when a step hangs. */
 const patienceMs = 10_000;
 
 /** Takes back what a step of the start has set up. */
 export type End = () => unknown;
 
-/** One thing that the application does when it starts. Its name tells the log where something went wrong. */
+/** One step of the start. The log names a step that fails by the name of its function. */
 // biome-ignore lint/suspicious/noConfusingVoidType: most steps have nothing to take back
 export type StartStep<Application> = (application: Application) => End | void | Promise<End | void>;
 
 /**
- * Runs the steps of the start one after the other. When the application quits,
- * all of them end at the same time, the last one first. A step that fails costs
- * its own feature and nothing else.
+ * Runs the steps of the start one after the other. When the application quits, their ends are all called at once, the
+ * last one first. A step that fails is logged and stops no other.
  */
 export class StartSequence {
   readonly #log: Log;
   readonly #clock: Clock;
   readonly #ends: { name: string; end: End }[] = [];
-  /** What is starting or ending at the moment. */
+  /** Names of the steps that are starting or ending at the moment. */
   readonly #busy = new Set<string>();
   #running: Promise<void> = Promise.resolve();
   #stopping: Promise<void> | undefined;
@@ -35,18 +34,18 @@ export class StartSequence {
     return this.#running;
   }
 
-  /** From now on nothing new may begin. */
+  /** From then on no step begins. */
   get isStopping(): boolean {
     return this.#stopping !== undefined;
   }
 
-  /** A step that is under way ends as soon as it is done, the ones after it never begin. */
+  /** A step that is still starting ends as soon as it is done. Those after it never begin. */
   stop(): Promise<void> {
     this.#stopping ??= this.#endAll();
     return this.#stopping;
   }
 
-  /** Does something whose failure costs nothing else. */
+  /** Logs an error of the action, instead of throwing it. */
   async guard(name: string, action: () => unknown): Promise<void> {
     this.#busy.add(name);
     try {

@@ -11,8 +11,8 @@ import { featureRows } from './features.ts';
 import { goThroughProxy } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
-/** Before anything is asked of the internet, and until the very end. */
-const findTheWayOut: StartStep<Application> = ({ run }) => {
+/** Comes before any request. Stays in force during the shutdown, which may make requests too. */
+const setProxy: StartStep<Application> = ({ run }) => {
   goThroughProxy(run.environment);
 };
 
@@ -27,12 +27,12 @@ const showPet: StartStep<Application> = ({ desktop, pet, windows }) => {
       if (windows.count() === 0) pet.createPetWindow();
     }),
   ];
-  // Somebody may be typing elsewhere.
+  // Without the keyboard's focus: somebody may be typing elsewhere.
   pet.showPetInactive();
   return together(...ends);
 };
 
-/** Nobody holds the pet while the machine sleeps. */
+/** The pet is put down when the machine sleeps or is locked: nobody holds it then. */
 const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor }, pet }) => {
   return together(
     powerMonitor.on('suspend', () => pet.cancelPetLift()),
@@ -40,7 +40,7 @@ const putPetDownForSleep: StartStep<Application> = ({ desktop: { powerMonitor },
   );
 };
 
-/** `whenStarted`: waits for a feature that is on its way. */
+/** `whenStarted` resolves when a feature runs, or is known not to. */
 const trayStep = ({ whenStarted }: ReturnType<typeof featureSteps>): StartStep<Application> =>
   async function showTray(application) {
     const { desktop, features, pet, framedWindows, updater, getLanguage, log } = application;
@@ -68,7 +68,7 @@ const bringFetchedPluginsBack: StartStep<Application> = (application) => {
   void application.platform.complete();
 };
 
-/** The user data of earlier versions could be listed by everybody. A folder that somebody has chosen stays as it is. */
+/** Earlier versions left the folder readable for other users. A folder that somebody has chosen stays as it is. */
 const closeUserData: StartStep<Application> = ({ desktop, run }) => {
   if (!run.environment.VANTREL_USER_DATA_DIR) systemDisk.setMode(desktop.app.getPath('userData'), 0o700);
 };
@@ -82,18 +82,17 @@ const tellOfMissingSandbox: StartStep<Application> = ({ desktop, log }) => {
 const lookForUpdates: StartStep<Application> = ({ updater }) => updater.setupUpdater();
 
 /**
- * The start, in its order. The pet comes as early as it can: whatever takes
- * its time or fails after it, the pet and the tray are there. All of them end
- * at the same time.
+ * The steps of the start, in order. The pet comes as early as possible: what is slow or fails after it does not keep
+ * pet and tray away.
  */
 export function startSteps(sequence: StartSequence): StartStep<Application>[] {
   const features = featureSteps(featureRows, sequence);
   return [
-    findTheWayOut,
+    setProxy,
     closeUserData,
     serveCharacterImages,
     answerWindows,
-    // Its page takes longer to load than the features to connect.
+    // Before the features: the page loads while they are connected.
     showPet,
     features.connectFeatures,
     letPagesIn,

@@ -46,7 +46,7 @@ async function openSettings() {
   return desktop.windows.find('settings').page;
 }
 
-/** Agrees, and scans the QR code. */
+/** Gives the consent, and scans the QR code. */
 async function pair() {
   const settings = await openSettings();
   ilink.pairing.push(ilinkPaired);

@@ -2,7 +2,7 @@ import { deepFreeze } from '../../../shared/json.ts';
 import type { PluginCenterItem } from '../../../shared/plugins.ts';
 import type { PluginManifest } from './manifest.ts';
 
-/** The plugins that make up the pet: what each of them is, needs and may touch. */
+/** The manifests of all plugins that make up the pet. */
 
 const common = {
   apiVersion: 1,
@@ -352,7 +352,7 @@ export const remoteOptionalPluginIds: readonly string[] = deepFreeze(
   builtinPluginManifests.filter((manifest) => !manifest.required).map(({ id }) => id),
 );
 
-/** What stands behind a plugin: a runtime of its own, a part of the application, or only the plugins that need it. */
+/** Whether a plugin has a runtime of its own, is a part of the application, or only groups others. */
 export function pluginImplementationKind(pluginId: string): PluginCenterItem['implementation'] {
   if (['system.pet-shell', 'system.settings-shell'].includes(pluginId)) return 'system-foundation';
   if (['integration.agent-runtime', 'integration.native-pet'].includes(pluginId)) return 'aggregate-shell';

@@ -8,7 +8,7 @@ import { readRealFile } from '../../base/realFile.ts';
 import { type InstalledPluginVersion, uiEntry } from './installedPlugin.ts';
 import type { PluginManifest } from './manifest.ts';
 
-/** What a packed plugin may show. It never brings code for a window, only words and buttons. */
+/** What a packed plugin may add to the windows: texts and buttons, never code. */
 
 const maxBytes = 128 * 1024;
 
@@ -17,7 +17,7 @@ const name = z
   .max(64)
   .regex(/^[a-z][a-z0-9-]*$/);
 const text = z.strictObject({ zh: trimmed(1, 120), en: trimmed(1, 120) });
-const hasOwnIds = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id)).size === items.length;
+const haveUniqueIds = (items: readonly { id: string }[]) => new Set(items.map(({ id }) => id)).size === items.length;
 
 const declarationSchema = z.strictObject({
   schemaVersion: z.literal(1),
@@ -32,11 +32,11 @@ const declarationSchema = z.strictObject({
         actions: z
           .array(z.strictObject({ id: name, label: text, style: z.enum(['primary', 'secondary', 'danger']) }))
           .max(8)
-          .refine(hasOwnIds, 'action ID不能重复'),
+          .refine(haveUniqueIds, 'action ID不能重复'),
       }),
     )
     .max(16)
-    .refine(hasOwnIds, 'contribution ID不能重复'),
+    .refine(haveUniqueIds, 'contribution ID不能重复'),
 });
 type PluginUiDeclaration = z.infer<typeof declarationSchema>;
 
@@ -56,7 +56,7 @@ interface InstalledVersion
   readonly manifest: Pick<PluginManifest, 'contributes'>;
 }
 
-/** All of it or an error; nothing for a plugin that shows nothing. */
+/** Reads what an installed plugin shows. Throws when any of it is invalid. */
 export function loadDeclarativeUi(installed: InstalledVersion): readonly PluginUiContribution[] {
   const { pluginId, version: pluginVersion, packageDirectory, entrypoints, manifest } = installed;
   if (entrypoints.ui === undefined) return Object.freeze([]);

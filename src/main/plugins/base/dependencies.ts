@@ -4,7 +4,7 @@ import type { ResolvedPluginRegistry } from './registry.ts';
 
 type StateOf = (pluginId: string) => PluginLifecycleState | undefined;
 
-/** Whether everything runs that a plugin cannot do without. */
+/** Whether all plugins and capabilities that a plugin requires are active. */
 export function hasAllDependencies(
   { capabilities }: ResolvedPluginRegistry,
   manifest: PluginManifest,
@@ -17,7 +17,7 @@ export function hasAllDependencies(
   );
 }
 
-/** Who could not go on without a plugin. */
+/** Ids of the running plugins that require this one. */
 export function activeDependents(
   { plugins, capabilities }: ResolvedPluginRegistry,
   pluginId: string,

@@ -39,13 +39,16 @@ export interface DistributionEntry extends PluginOwnershipEntry {
   readonly targetManifestSecurityProfileSha256: string;
 }
 
-/** Stands for all that a manifest says, but for the plugin's name and version. */
+/** Digest of a manifest, without the plugin's name and version. */
 export function computeManifestSecurityProfile(manifest: PluginManifest): string {
   const { displayName, version, ...profile } = manifest;
   return hash('sha256', canonicalizeJcs(profile));
 }
 
-/** Throws when a plugin belongs to nobody, or two rules about it contradict each other. */
+/**
+ * Joins the manifests with the table of ownership. Throws when a plugin is missing there, or the two contradict each
+ * other.
+ */
 export function buildDistributionManifest(
   manifests: readonly PluginManifest[],
   ownership: readonly PluginOwnershipEntry[],
@@ -142,7 +145,7 @@ function distributionEntry(manifest: PluginManifest, owned: PluginOwnershipEntry
   };
 }
 
-/** Nobody leaves before those that he needs. */
+/** Each plugin comes after those that it requires. */
 export const builtinDistributionManifest = buildDistributionManifest(builtinPluginManifests, pluginOwnershipCatalog);
 
 export function requireDistributionEntry(

@@ -2,7 +2,7 @@ import { builtinPluginManifests } from './builtinManifests.ts';
 import type { PluginManifest } from './manifest.ts';
 import { PluginRegistry, type ResolvedPluginRegistry } from './registry.ts';
 
-/** Plugins for tests: what they are to each other is all that counts. */
+/** A plugin for tests, described by the plugins it needs or may use, and by the capabilities it provides and uses. */
 export interface ExamplePlugin extends Partial<PluginManifest> {
   needs?: string[];
   maybe?: string[];

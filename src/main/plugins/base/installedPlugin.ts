@@ -4,7 +4,7 @@ import type { PluginManifest } from './manifest.ts';
 
 /** The code that runs in a process of its own. */
 export const mainEntry = 'payload/main.mjs';
-/** What the plugin shows. */
+/** The texts and buttons that it adds to windows. */
 export const uiEntry = 'payload/ui.json';
 
 export const uuidV4Pattern = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
@@ -35,7 +35,7 @@ export interface PluginInstallResult {
   readonly pluginId: string;
   readonly version: string;
   readonly previousVersion: string | null;
-  /** Something went wrong on the way, and the version is there all the same. */
+  /** An error occurred on the way, but the version is installed. */
   readonly recovered: boolean;
   readonly snapshot: InstalledPluginSnapshot;
 }

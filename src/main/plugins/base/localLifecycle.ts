@@ -1,14 +1,14 @@
 import type { PluginUiContribution } from './declarativeUi.ts';
 import type { PluginUninstallResult } from './installedPlugin.ts';
 
-/** What becomes of an installed plugin on this machine: whether it is switched on, and whether it runs. */
+/** State of an installed plugin on this machine: whether the user has switched it on, and whether it runs. */
 
 export const externalPluginHostStates = [
   'stopped',
   'starting',
   'active',
   'paused',
-  /** It was told to end its work, and its process is still there. */
+  /** Deactivated, while its process still runs. */
   'inactive',
   'stopping',
   'failed',
@@ -22,9 +22,11 @@ export interface LocalPluginLifecycleSnapshot {
   readonly installedVersion: string | null;
   readonly previousVersion: string | null;
   readonly currentInstallId: string | null;
-  /** It knows of what is installed. An installation that was cut short can leave something that nobody knows of. */
+  /**
+   * The installed version was taken over by `adoptInstalled`. An interrupted installation can leave one that was not.
+   */
   readonly adopted: boolean;
-  /** What the user wants. It may have failed all the same. */
+  /** The user has switched it on. It may have failed all the same. */
   readonly enabled: boolean;
   readonly enabledInstallId: string | null;
   readonly hostState: ExternalPluginHostState;
@@ -34,14 +36,14 @@ export interface LocalPluginLifecycleSnapshot {
 
 export interface LocalPluginLifecycle {
   snapshot(): Promise<LocalPluginLifecycleSnapshot>;
-  /** Takes over what the installer has put there, switched off. */
+  /** Takes over the version that the installer has put on the disk. It is off at first. */
   adoptInstalled(): Promise<LocalPluginLifecycleSnapshot>;
-  /** By hand: also a plugin that has failed too often gets another chance. */
+  /** For the user: also a plugin that has failed too often starts again. */
   enable(): Promise<LocalPluginLifecycleSnapshot>;
-  /** One that is switched on and does not run. By hand, it gets another chance like any that is switched on. */
+  /** Starts a plugin that is switched on and does not run. `isByHand`: the user wants it, as with `enable`. */
   restoreEnabled(options?: { isByHand?: boolean }): Promise<LocalPluginLifecycleSnapshot>;
   disable(): Promise<LocalPluginLifecycleSnapshot>;
   uninstall(): Promise<{ readonly uninstall: PluginUninstallResult; readonly lifecycle: LocalPluginLifecycleSnapshot }>;
-  /** When the application ends: it stays switched on. */
+  /** Ends the process when the application ends. The plugin stays switched on. */
   shutdownEnabled(): Promise<LocalPluginLifecycleSnapshot>;
 }

@@ -11,17 +11,17 @@ import { trimmed } from '../../../shared/schemas.ts';
 import { dottedNamePattern } from './dottedName.ts';
 import { compareSemver, maxSemverLength, semverPattern } from './semver.ts';
 
-/** What a plugin declares about itself, and all that the platform believes of it. */
+/** The manifest, in which a plugin declares what it is, needs and may do. */
 
 export const pluginApiVersion = 1;
 
 export const pluginPlatforms = ['darwin', 'win32', 'linux'] as const;
 export type PluginPlatform = (typeof pluginPlatforms)[number];
 
-/** Also the shape of a capability's name. */
+/** Names of capabilities have the same form. */
 export const pluginIdSchema = z.string().min(3).max(96).regex(dottedNamePattern);
 
-/** Whoever compares versions gets to see only real ones. */
+/** Stops the checks of an invalid version, since those after it compare versions. */
 export const versionSchema = z.string().max(maxSemverLength).regex(semverPattern, { abort: true });
 
 export const signingKeyIdSchema = z.string().regex(/^[A-Za-z0-9._-]{1,64}$/);
@@ -60,7 +60,7 @@ const manifestFields = z.strictObject({
 
 export type PluginManifest = z.infer<typeof manifestFields>;
 
-/** What the fields say together: where it is wrong, and how. */
+/** Rules that concern several fields. Yields the field and the message for each one that is broken. */
 function* contradictions(manifest: PluginManifest): Generator<[path: string, message: string]> {
   const { id, kind, dependencies, capabilities, bundled, required, disableable } = manifest;
   const lists: Record<string, readonly string[]> = {

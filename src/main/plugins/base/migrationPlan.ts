@@ -6,7 +6,7 @@ import {
   requireDistributionEntry,
 } from './distribution.ts';
 
-/** What becomes of each plugin when an application that carried them all is followed by one that fetches them. */
+/** What happens to each plugin when a version that came with all of them is upgraded to one that downloads them. */
 
 export interface PluginMigrationStep {
   readonly pluginId: string;
@@ -32,7 +32,7 @@ interface Installation {
   readonly installedPluginIds: readonly string[];
 }
 
-/** A plugin whose user has switched it off stays away, and so does what cannot run without it. */
+/** Plugins that the user has switched off are not downloaded, nor are those that require them. */
 export function planPluginMigration(
   { disabledPluginIds, installedPluginIds }: Installation,
   entries: readonly DistributionEntry[] = builtinDistributionManifest,

@@ -1,4 +1,4 @@
-/** What a plugin is asked while it is being switched off or changed. */
+/** Refuses an operation of a plugin that is being switched off or changed. */
 export class PluginOperationBlockedError extends Error {
   override readonly name = 'PluginOperationBlockedError';
   readonly runtimeCode = 'DEPENDENCY_UNAVAILABLE';
@@ -14,8 +14,8 @@ export class PluginOperationBlockedError extends Error {
 export type ReleaseBlock = () => void;
 
 /**
- * Knows which plugins are at work, so that none is switched off or changed in the middle of something, and none begins
- * something new meanwhile. Nobody waits here: who comes at the wrong time is refused.
+ * Counts the running operations of each plugin. A plugin can be blocked, to switch it off or change it, only while it
+ * has none, and begins none until the block ends. Nothing waits: what comes at the wrong time is refused.
  */
 export class PluginOperationTracker {
   readonly #running = new Map<string, number>();
@@ -45,13 +45,13 @@ export class PluginOperationTracker {
     });
   }
 
-  /** Calls back as soon as the plugin may work: at once, or when the block ends. */
+  /** Calls back when the plugin is not blocked: at once, or after the block. */
   whenFree(pluginId: string, tell: () => void): void {
     if (this.#isBlocked(pluginId)) this.#waiting.push({ pluginId, tell });
     else tell();
   }
 
-  /** `bypassBlock` is for what has to end with the plugin: it counts as work, but no block stops it. */
+  /** `bypassBlock`: for the operations that end a plugin. They count, but no block stops them. */
   async run<Result>(pluginId: string, operation: () => Result | Promise<Result>, bypassBlock = false): Promise<Result> {
     if (this.#isBlocked(pluginId) && !bypassBlock) throw new PluginOperationBlockedError(pluginId);
     this.#running.set(pluginId, (this.#running.get(pluginId) ?? 0) + 1);

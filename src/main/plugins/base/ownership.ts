@@ -1,8 +1,10 @@
 import { deepFreeze } from '../../../shared/json.ts';
 
-/** What belongs to each plugin: its code, its resources, and what it keeps of its user's. */
+/** What belongs to each plugin: its code, its resources, and the data that it keeps for its user. */
 
-/** When a plugin left the application to travel as a package; those of the core never do. */
+/**
+ * The stage of the migration in which a plugin became a package. Plugins of the core always come with the application.
+ */
 export type DistributionStage = 'core' | 'g8.3' | 'g8.4' | 'g8.5';
 
 export interface PluginOwnershipEntry {
@@ -10,7 +12,7 @@ export interface PluginOwnershipEntry {
   readonly stage: DistributionStage;
   readonly ownerPaths: readonly string[];
   readonly bundledResourceRoots: readonly string[];
-  /** In words, or as a setting or a path. */
+  /** Descriptions, settings or paths. */
   readonly retainedData: readonly string[];
   /** Other plugins that read the resources of this one. */
   readonly sharedResourceConsumers?: readonly string[];
@@ -33,7 +35,7 @@ const application = (
   retainedData,
 });
 
-/** A plugin stands below all that it cannot do without. */
+/** Each plugin comes after those that it requires. */
 export const pluginOwnershipCatalog: readonly PluginOwnershipEntry[] = deepFreeze([
   {
     id: 'resource.characters',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { toBoundedJson } from './plainJson.ts';
 
-/** So many lists in each other, around this. */
+/** Lists in lists, with `inside` in the innermost one. */
 const nested = (lists: number, ...inside: unknown[]): unknown =>
   lists === 1 ? inside : [nested(lists - 1, ...inside)];
 

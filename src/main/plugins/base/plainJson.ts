@@ -1,9 +1,12 @@
-// A plugin's own process has no global of that name.
+// Imported, since the process of a plugin has no such global.
 import { Buffer } from 'node:buffer';
 import { isPlainRecord } from '../../../shared/json.ts';
 import { CodedError } from '../../base/codedError.ts';
 
-/** What crosses the border of a plugin is plain JSON, so that nothing in it can act by itself or be shared. */
+/**
+ * Plugins and the application exchange only plain JSON. It has no code that could run, and nothing that both sides
+ * could change.
+ */
 
 export type PluginJsonCode = 'JSON_TOO_LARGE' | 'INVALID_JSON';
 
@@ -18,8 +21,8 @@ export function assertPlainJsonValue(value: unknown): void {
   checkValue(value, new Set(), 0);
 }
 
-/** `around` are the records and lists that the value lies in. */
-function checkValue(value: unknown, around: Set<object>, depth: number): void {
+/** `parents`: the records and lists around the value, to find a cycle. */
+function checkValue(value: unknown, parents: Set<object>, depth: number): void {
   if (depth > maxDepth) throw new Error('JSON nesting too deep');
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return;
   if (typeof value === 'number') {
@@ -27,14 +30,14 @@ function checkValue(value: unknown, around: Set<object>, depth: number): void {
     return;
   }
   if (typeof value !== 'object') throw new Error('unsupported JSON value');
-  if (around.has(value)) throw new Error('cyclic JSON value');
-  around.add(value);
+  if (parents.has(value)) throw new Error('cyclic JSON value');
+  parents.add(value);
   if (Array.isArray(value)) {
-    for (const element of value) checkValue(element, around, depth + 1);
+    for (const element of value) checkValue(element, parents, depth + 1);
   } else {
-    for (const member of membersOf(value)) checkValue(member, around, depth + 1);
+    for (const member of membersOf(value)) checkValue(member, parents, depth + 1);
   }
-  around.delete(value);
+  parents.delete(value);
 }
 
 function* membersOf(record: object): Generator<unknown> {
@@ -48,12 +51,12 @@ function* membersOf(record: object): Generator<unknown> {
   }
 }
 
-/** A copy that shares nothing with the value, and takes at most so many bytes as text. */
+/** Copies a plain JSON value. Throws when its text takes more than `maxBytes`. */
 export function toBoundedJson<Value>(value: Value, maxBytes: number): Value {
   return copyBounded(value, maxBytes, assertPlainJsonValue);
 }
 
-/** For what comes from the application itself: a member that it leaves open is left out, as on its way to a page. */
+/** For values of the application itself: undefined members are dropped, as on their way to a page. */
 export function copyBounded<Value>(value: Value, maxBytes: number, check = (_: unknown) => {}): Value {
   let text: string;
   try {

@@ -1,6 +1,6 @@
 import { CodedError } from '../../base/codedError.ts';
 
-/** One that tells which plugin it is about, if it is about one. */
+/** An error with the id of the plugin that it is about; null when it is about none. */
 export class PluginError<Code extends string> extends CodedError<Code> {
   readonly pluginId: string | null;
 
@@ -21,7 +21,7 @@ export type PluginCapabilityCode =
   | 'RESOURCE_NOT_GRANTED'
   | 'ADAPTER_UNAVAILABLE';
 
-/** A plugin asked for something that it does not get. */
+/** A call of a plugin was refused. */
 export class PluginCapabilityError extends PluginError<PluginCapabilityCode> {
   override readonly name = 'PluginCapabilityError';
 }

@@ -3,18 +3,18 @@ import type { DistributionOverview, PluginInstallation } from '../../../shared/p
 import { CodedError } from '../../base/codedError.ts';
 import type { PluginManifest } from './manifest.ts';
 
-/** A refusal that the plugin center knows how to explain. */
+/** An expected failure. The plugin center explains its code to the user. */
 export class ProductPluginDistributionError extends CodedError<string> {
   override readonly name = 'ProductPluginDistributionError';
 }
 
-/** Brings, runs and removes the plugins that do not come with the application. */
+/** Downloads, runs and removes the plugins that do not come with the application. */
 export interface PluginDistribution {
   initialize(): Promise<unknown>;
   shutdown(): Promise<unknown>;
-  /** There is another plugin host. What runs has to be led to it. */
+  /** Connects the running plugins with a new plugin host. */
   reconnect(): Promise<unknown>;
-  /** Tells that something about it has changed. */
+  /** The listener is called after each change of a plugin or of the catalog. */
   subscribe(listener: () => void): Off;
   overview(): DistributionOverview;
   installation(manifest: PluginManifest): PluginInstallation | undefined;

@@ -40,7 +40,7 @@ export interface ResolvedPluginRegistry {
   /** The plugins that can run, as they start; they stop the other way round. */
   readonly orderedPluginIds: readonly string[];
   readonly plugins: readonly RegistryEntry[];
-  /** Who provides a capability. */
+  /** Ids of the plugins that provide each capability. */
   readonly capabilities: Readonly<Record<string, readonly string[]>>;
 }
 
@@ -124,7 +124,7 @@ function parse(manifest: unknown): PluginManifest {
   }
 }
 
-/** Takes the plugins by id, and gives the capabilities by name. */
+/** Expects plugins sorted by id. The result is sorted by capability. */
 function providersOf(plugins: readonly PluginManifest[]): Map<string, string[]> {
   const names = [...new Set(plugins.flatMap(({ capabilities }) => capabilities.provides))].sort();
   const provide = (name: string) => plugins.filter(({ capabilities }) => capabilities.provides.includes(name));

@@ -4,10 +4,13 @@ import { generateReviewedEntryModule } from './reviewedEntry.ts';
 
 type Hooks = Record<string, (context: unknown) => Promise<void>>;
 
-/** The module as a package of that version brings it, and what it asks of the application. */
+/**
+ * Loads the module of a package of that version. `run` calls its hooks and returns what they have asked of the
+ * application.
+ */
 async function start(id: string, version?: string) {
   const source = Buffer.from(generateReviewedEntryModule(id, version)).toString('base64');
-  // The comment keeps one test from getting the module of another.
+  // The random fragment keeps one test from getting the module of another.
   const { default: hooks }: { default: Hooks } = await import(
     /* @vite-ignore */ `data:text/javascript;base64,${source}#${Math.random()}`
   );

@@ -1,6 +1,9 @@
 import { requireDistributionEntry } from './distribution.ts';
 
-/** The code in our own packages: it switches a feature on and off, which runs in the application itself. */
+/**
+ * Generates the code of our own packages. It only switches a feature on and off; the feature itself runs in the
+ * application.
+ */
 
 interface Instruction {
   method: string;
@@ -26,7 +29,7 @@ const speaks = (active: boolean) => ({
   args: ['proactive-companion.runtime', { active }],
 });
 
-/** Plugins that are not here only say that they run. */
+/** Plugins that are not listed have nothing to switch. */
 const profiles: Readonly<Record<string, ReviewedActivationProfile>> = {
   'builtin.desktop-archive': feature('invokeDesktopArchive', 'desktop.archive'),
   'builtin.rest-screen': feature('invokeRestScreen', 'rest-screen.runtime'),

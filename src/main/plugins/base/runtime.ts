@@ -3,7 +3,7 @@ import type { PluginLifecycleState } from '../../../shared/plugins.ts';
 import type { PluginManifest } from './manifest.ts';
 import type { PluginStorageScope } from './storage.ts';
 
-/** What a plugin is to the platform, and the platform to a plugin. */
+/** The interfaces between plugins and the plugin host. */
 
 export interface PluginEventRequest {
   /** At least two words joined by dots: "agent.lifecycle.observed". */
@@ -26,7 +26,7 @@ export interface PluginEvent {
 }
 
 export interface PluginEventPublishResult {
-  /** For a duplicate that of the first. */
+  /** For a duplicate: the id of the first event. */
   eventId: string;
   deduplicated: boolean;
   delivered: number;
@@ -39,7 +39,7 @@ export interface PluginEvents {
   subscribe(type: string, handler: (event: PluginEvent) => unknown): Off;
 }
 
-/** What a runtime gets with every call; the same one for its whole life. */
+/** Passed to every hook of a runtime; always the same object. */
 export interface PluginRuntimeContext<Capabilities> {
   readonly manifest: PluginManifest;
   /** Aborted when the runtime is disposed of: whatever it still does ends now. */
@@ -53,8 +53,8 @@ export interface PluginRuntimeContext<Capabilities> {
 type Hook<Capabilities> = (context: PluginRuntimeContext<Capabilities>) => unknown;
 
 /**
- * What runs a plugin. Every hook may take its time, but a slow one counts as failed. `register` comes once, before the
- * first `activate`, and `dispose` last. A runtime that was deactivated may be activated again.
+ * The hooks of a plugin. They may be asynchronous, but one that takes too long counts as failed. `register` comes once,
+ * before the first `activate`, and `dispose` last. A runtime that was deactivated may be activated again.
  */
 export interface PluginRuntime<Capabilities> {
   register?: Hook<Capabilities>;
@@ -78,6 +78,6 @@ export interface PluginRuntimeStatus {
 export interface PluginHostSnapshot {
   safeMode: boolean;
   safeModeReason: 'forced' | 'required-plugin-failure' | null;
-  /** By id. */
+  /** Sorted by id. */
   plugins: readonly PluginRuntimeStatus[];
 }

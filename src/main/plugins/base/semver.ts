@@ -1,4 +1,4 @@
-/** Versions of plugins and of the application: which is newer, and who fits whom. */
+/** Compares versions of plugins and of the application. */
 
 export const semverPattern = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?$/;
 export const maxSemverLength = 64;

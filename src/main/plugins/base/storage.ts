@@ -60,7 +60,7 @@ export function parseStorageEnvelope(text: string): PluginStorageEnvelope {
   return { ...envelope, data: toBoundedJson(envelope.data, maxDataBytes) };
 }
 
-interface Surroundings {
+interface StorageGiven {
   clock: Pick<Clock, 'now'>;
   log: Pick<Log, 'logError'>;
   disk?: Disk;
@@ -68,14 +68,14 @@ interface Surroundings {
 
 /** One small document for each plugin, in a folder of its own. */
 export class PluginStorageManager {
-  readonly #given: Surroundings & { rootDirectory: string };
+  readonly #given: StorageGiven & { rootDirectory: string };
   readonly #scopes = new Map<string, PluginStorageScope>();
 
-  constructor(given: Surroundings & { rootDirectory: string }) {
+  constructor(given: StorageGiven & { rootDirectory: string }) {
     this.#given = given;
   }
 
-  /** The same for everybody who asks, so that all changes of a document wait for each other. */
+  /** Returns the same scope for the same plugin, so that changes of its document wait for each other. */
   scope(
     pluginId: string,
     schemaVersion: number,
@@ -104,7 +104,7 @@ interface Stored extends PluginStorageEnvelope {
   isMigrated: boolean;
 }
 
-/** The document of one plugin. It is read anew each time, and whoever changes it waits for those before. */
+/** The document of one plugin. It is read from the disk each time, and changes wait for earlier ones. */
 export class PluginStorageScope {
   readonly #pluginId: string;
   readonly #path: string;
@@ -115,7 +115,7 @@ export class PluginStorageScope {
   readonly #queue = new SerialQueue();
 
   constructor(
-    given: Surroundings & {
+    given: StorageGiven & {
       pluginId: string;
       directory: string;
       schemaVersion: number;
@@ -146,7 +146,7 @@ export class PluginStorageScope {
     });
   }
 
-  /** Two users of one document must understand it alike. */
+  /** Throws when two users of one document expect different versions or migrations of it. */
   assertSame(schemaVersion: number, migrations: readonly PluginStorageMigration[]): void {
     const id = this.#pluginId;
     if (schemaVersion !== this.#schemaVersion) {
@@ -157,7 +157,7 @@ export class PluginStorageScope {
     }
   }
 
-  /** What is stored, or the default, which is not stored by this. */
+  /** Returns the stored data or, without storing it, the default. */
   async read(defaultData: unknown): Promise<PluginStorageResult> {
     const data = this.#bounded(defaultData);
     return this.#queue.run(async () => {
@@ -167,7 +167,7 @@ export class PluginStorageScope {
         try {
           this.#save(stored);
         } catch {
-          // What was read is good all the same. The next one who reads puts the file in order.
+          // The data itself is good. The next read tries again to repair the file.
         }
       }
       return this.#answer(stored);
@@ -180,8 +180,8 @@ export class PluginStorageScope {
   }
 
   /**
-   * Stores what `change` makes of the current data. Nothing takes the place of a damaged document, except with
-   * `replacesDamaged`: then it is put aside, and the change begins with the default.
+   * Stores what `change` returns for the current data. Throws for a damaged document, except with `replacesDamaged`:
+   * then the document is put aside, and `change` gets the default.
    */
   async update(
     defaultData: unknown,
@@ -274,7 +274,7 @@ export class PluginStorageScope {
   }
 }
 
-/** None for a damaged file. One that the system does not let us read may well be whole. */
+/** Undefined for a damaged file. Throws for one that the system does not let us read: it may well be whole. */
 function readable<Content>(read: () => Content): Content | undefined {
   try {
     return read();

@@ -8,7 +8,7 @@ import { AnsweringRuntime } from './answeringRuntime.ts';
 import { LinkBridge, type LinkEvent, type LinkProvider, publishEvent } from './linkBridge.ts';
 import { PluginUnavailableError } from './providerSlot.ts';
 
-/** The plugins of the coding agents: what the agent is called in its events, and the error of one that is off. */
+/** By plugin id: the agent's id in its events, and the name of the error that callers get while the plugin is off. */
 const agentPlugins = {
   'agent.codex': ['codex', 'AgentCodexPluginUnavailableError'],
   'agent.dsh': ['dsh', 'AgentDshPluginUnavailableError'],
@@ -21,7 +21,7 @@ export interface AgentEvent extends LinkEvent {
   source: { runtime: string };
 }
 
-/** What DeepSeek Harness says over its own line, which only its plugin hears. */
+/** Handlers for what DeepSeek Harness reports over its own connection. It passes through the agent's plugin. */
 export interface DshConsumers {
   onBridgeLost(): unknown;
   onPetAction(request: DshPetActionRequest): unknown;
@@ -32,10 +32,10 @@ interface AgentProvider<Event> extends LinkProvider<Event> {
   dsh: DshConsumers;
 }
 
-/** One coding agent, as its manager reaches it through the agent's plugin. */
+/** Connects `AgentRuntimeManager` with one coding agent, through the agent's plugin. */
 export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBridge<Event, AgentProvider<Event>> {
   declare readonly pluginId: AgentPluginId;
-  /** The agent as its manager reaches it. */
+  /** The agent's operations, as requests of its plugin. */
   readonly adapter: AgentPort & { shutdown(): Promise<void> };
   #dshConsumers: DshConsumers | null = null;
 
@@ -43,7 +43,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
     super(pluginId, tracker);
     const rows = Object.entries<Operation>(familyOf('agentRuntime').operations);
     const port = Object.fromEntries(rows.map(([name, row]) => [name, this.#asks(row)])) as AgentPort;
-    // Only DeepSeek Harness has a line that would stay open.
+    // Only DeepSeek Harness has a connection that would stay open.
     const shutdown = async () => {
       if (pluginId === 'agent.dsh' && this.provider) await port.pause();
     };
@@ -54,7 +54,6 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
     this.setPresenceConsumer(consumer);
   }
 
-  /** Who hears what DeepSeek Harness says. */
   setBridgeConsumers(consumers: DshConsumers | null): void {
     this.#dshConsumers = consumers;
   }
@@ -63,13 +62,13 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
     return this.#dshConsumers;
   }
 
-  /** What the adapter of DeepSeek Harness calls. It doesn't wait, and a failure is nothing to it. */
+  /** For the adapter of DeepSeek Harness, which neither waits for these calls nor hears of their errors. */
   get dshCallbacks(): { [Name in keyof DshConsumers]: (...told: Parameters<DshConsumers[Name]>) => void } {
     const lead = async (tell: (dsh: DshConsumers) => unknown) => {
       try {
         if (this.provider) await tell(this.provider.dsh);
       } catch {
-        // Its plugin has gone.
+        // The plugin was switched off meanwhile.
       }
     };
     return {
@@ -79,7 +78,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
     };
   }
 
-  /** An operation of the agent as a request of its plugin. */
+  /** Turns an operation of the agent into a request of its plugin. */
   #asks(row: Operation): Method {
     return async (resourceId?: string) => {
       if (this.provider) {
@@ -97,13 +96,13 @@ interface AgentCapabilities {
 }
 type Context = PluginRuntimeContext<AgentCapabilities>;
 
-/** The plugin of a coding agent. */
+/** Runtime of a coding agent's plugin. */
 export class ReviewedAgentPluginRuntime<Event extends AgentEvent> extends AnsweringRuntime<AgentCapabilities> {
   readonly #pluginId: AgentPluginId;
   readonly #bridge: AgentBridge<Event>;
   readonly #managesAgent: boolean;
 
-  /** `managesAgent` is off when the plugin's own process tells the agent to pause. */
+  /** `managesAgent` is false for a plugin in a process of its own, which pauses the agent itself. */
   constructor(pluginId: AgentPluginId, bridge: AgentBridge<Event>, managesAgent = true) {
     if (bridge.pluginId !== pluginId) throw new Error('受审 Agent 插件 ID 与桥接类型不匹配');
     super();
@@ -112,7 +111,7 @@ export class ReviewedAgentPluginRuntime<Event extends AgentEvent> extends Answer
     this.#managesAgent = managesAgent;
   }
 
-  /** The manager hears of it and brings back the agents that the user has switched on. */
+  /** `AgentRuntimeManager` hears of it from the bridge, and connects the agent again if the user has switched it on. */
   protected attach(context: Context): Off {
     const { manifest, events } = context;
     const id = this.#pluginId;

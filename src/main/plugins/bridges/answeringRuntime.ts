@@ -1,11 +1,11 @@
 import type { Off } from '../../../shared/emitter.ts';
 import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
 
-/** The runtime of a plugin that answers its callers while it is active. */
+/** Base of the runtimes: callers reach the plugin while it is active. */
 export abstract class AnsweringRuntime<Capabilities> implements PluginRuntime<Capabilities> {
   #detach: Off = () => {};
 
-  /** Leads callers to the plugin, until what it gives back is called. */
+  /** Connects callers with the plugin. The returned function disconnects them. */
   protected abstract attach(context: PluginRuntimeContext<Capabilities>): Off;
 
   protected detach(): void {

@@ -18,15 +18,15 @@ const operations = ['install', 'update', 'probe', 'self-test', 'uninstall', 'ope
 type ApplicationOperation = (typeof operations)[number];
 const changesApplication: readonly ApplicationOperation[] = ['install', 'update', 'uninstall'];
 
-/** What links one application. */
+/** The adapter of one application, or its bridge. */
 export interface ApplicationLinker<Discovery> {
   readonly runtimeId: ApplicationRuntimeId;
-  /** Of the package that it installs. */
+  /** Version of the package that it installs in the application. */
   readonly expectedExtensionVersion: string;
   invoke(operation: ApplicationOperation): Promise<Discovery | null>;
 }
 
-/** One application, as its manager reaches it through the application's plugin. */
+/** Connects `ApplicationRuntimeManager` with one application, through the application's plugin. */
 export class ApplicationPluginBridge<Discovery, Event extends ApplicationEvent>
   extends LinkBridge<Event>
   implements ApplicationLinker<Discovery>
@@ -48,7 +48,7 @@ export class ApplicationPluginBridge<Discovery, Event extends ApplicationEvent>
     this.setPresenceConsumer(consumer);
   }
 
-  /** A plugin that is off knows of no application. */
+  /** While the plugin is off, "probe" finds nothing and all else throws. */
   async invoke(operation: ApplicationOperation): Promise<Discovery | null> {
     if (this.provider) return (await this.provider.invoke(operation)) as Discovery | null;
     if (operation === 'probe') return null;
@@ -56,7 +56,7 @@ export class ApplicationPluginBridge<Discovery, Event extends ApplicationEvent>
   }
 }
 
-/** The gate before the adapter of one application: it lets its plugin do what the plugin's manifest says. */
+/** Calls the adapter of one application for its plugin, as far as the plugin's manifest permits. */
 export class ReviewedApplicationCapability<Discovery> {
   readonly #pluginId: ApplicationPluginId;
   readonly #adapter: ApplicationLinker<Discovery>;
@@ -81,14 +81,14 @@ export class ReviewedApplicationCapability<Discovery> {
     const missing = needed.find((permission) => !manifest.permissions.includes(permission));
     if (missing) throw new Error(`${this.#pluginId} 缺少 ${missing} 权限`);
     const act = () => this.#adapter.invoke(operation);
-    // Whoever only looks does not keep the user from switching the plugin off.
+    // A probe changes nothing, so the plugin can be switched off meanwhile.
     return operation === 'probe' ? act() : this.#tracker.run(this.#pluginId, act);
   }
 }
 
 const isOperation = (name: string): name is ApplicationOperation => operations.some((operation) => operation === name);
 
-/** The plugin of an application. */
+/** Runtime of an application's plugin. */
 export class ReviewedApplicationPluginRuntime<
   Discovery,
   Event extends ApplicationEvent,

@@ -5,7 +5,7 @@ import type { PluginRuntimeContext } from '../base/runtime.ts';
 import { AnsweringRuntime } from './answeringRuntime.ts';
 import { PluginUnavailableError, ProviderSlot } from './providerSlot.ts';
 
-/** Which characters there are, as their plugin vouches for them. */
+/** What the catalog of characters holds. Can be read while the characters' plugin is on. */
 export class CharacterResourcesBridge {
   readonly #slot = new ProviderSlot<CharacterCatalogSummary>();
 
@@ -19,7 +19,7 @@ export class CharacterResourcesBridge {
   }
 }
 
-/** The plugin of the characters. A catalog with a mistake in it fails here, before anybody draws from it. */
+/** Runtime of the characters' plugin. A mistake in the catalog makes it fail here, before anything is drawn. */
 export class CharacterResourcesRuntime extends AnsweringRuntime<unknown> {
   readonly #bridge: CharacterResourcesBridge;
 

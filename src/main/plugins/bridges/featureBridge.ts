@@ -6,7 +6,7 @@ import type { Method, Operation } from '../../ports/row.ts';
 import { operations, type Port } from '../../ports/table.ts';
 import { PluginUnavailableError, ProviderSlot } from './providerSlot.ts';
 
-/** Leads to a feature through its plugin. Who listens to the feature listens on while the plugin goes and comes back. */
+/** Calls a feature through its plugin. Listeners stay while the plugin is switched off and on again. */
 export class FeatureBridge<Name extends PluginFeatureName> implements Answering<Name> {
   readonly feature: Feature<Name>;
   readonly #name: Name;
@@ -49,7 +49,10 @@ export class FeatureBridge<Name extends PluginFeatureName> implements Answering<
     return this.#slot.attach({ ...provider, ...this.#always });
   }
 
-  /** Throws when the listeners may not hear all of it. Then they hear the rest: a page may be waiting for it. */
+  /**
+   * Passes news on to the listeners. When some fields fail the check, it sends the rest, since a page may be waiting
+   * for it, and then throws.
+   */
   publish(operation: string, news: unknown): void {
     const { hears } = this.#rows[operation]!;
     const { data, error } = hears!.safeParse(news);

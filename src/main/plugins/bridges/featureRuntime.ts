@@ -11,7 +11,7 @@ import type { FeatureBridge } from './featureBridge.ts';
 import { assertReviewed } from './reviewed.ts';
 
 type FamilyCall = (request: { target: string; operation: string }) => Promise<unknown>;
-/** What a feature's plugin asks of the host. */
+/** The calls to the host that a feature's plugin makes. */
 export type FeatureCapabilities = Readonly<
   Record<ReturnType<typeof named<'invoke'>>, FamilyCall> & {
     writeHostConfiguration(target: string, payload: unknown): Promise<void>;
@@ -22,14 +22,14 @@ type Context = PluginRuntimeContext<FeatureCapabilities>;
 interface FeatureRuntimeGiven<Name extends PluginFeatureName> {
   name: Name;
   bridge: FeatureBridge<Name>;
-  /** Lends the plugin a file that the user has chosen. */
+  /** Lends the plugin a file that the user has chosen. Returns the id of the grant. */
   grantFile(path: string, mode: 'read' | 'write', maxBytes: number): string;
   log: Pick<Log, 'logError'>;
   /** False when the plugin's own process switches the feature. */
   managesFeature?: boolean;
 }
 
-/** The plugin of a feature: it switches the feature on and off, and carries every call to it through the broker. */
+/** Runtime of a feature's plugin. It switches the feature on and off, and sends every call to it through the broker. */
 export class ReviewedFeaturePluginRuntime<
   Name extends PluginFeatureName,
 > extends AnsweringRuntime<FeatureCapabilities> {
@@ -46,12 +46,12 @@ export class ReviewedFeaturePluginRuntime<
     assertReviewed(context.manifest, pluginOf(name).id);
     this.detach();
     if (managesFeature) await this.#switch(context.capabilities, true);
-    // The host may have given up on this.
+    // The host may have stopped waiting and ended the plugin.
     context.signal.throwIfAborted();
     super.activate(context);
   }
 
-  /** A feature may wait for its user or for its turn. Nobody is led to it before it can answer. */
+  /** Callers are connected only while the feature runs: it may still wait for a password or for another feature. */
   protected attach({ capabilities }: Context): Off {
     const { bridge } = this.#given;
     const { feature } = bridge;
@@ -104,7 +104,7 @@ export class ReviewedFeaturePluginRuntime<
     );
   }
 
-  /** The operations of the feature as requests of its plugin. */
+  /** Turns the operations of the feature into requests of its plugin. */
   #provider(capabilities: FeatureCapabilities): Partial<Port<Name>> {
     const { name, bridge } = this.#given;
     const methods = Object.entries<Operation>(operations[name]).map(([operation, row]) => [

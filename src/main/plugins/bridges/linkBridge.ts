@@ -6,7 +6,7 @@ import { ProviderSlot } from './providerSlot.ts';
 /** What an agent or an application reports about itself. */
 export interface LinkEvent {
   eventId: string;
-  /** Two events about the same happening carry the same one. */
+  /** The same for two reports of one event. */
   semanticKey: string;
   type: string;
 }
@@ -19,8 +19,7 @@ export interface LinkProvider<Event> {
 type Consumer<Argument, Answer> = ((argument: Argument) => Answer) | null;
 
 /**
- * Leads the manager of the agents or of the applications to one of them, through
- * its plugin: what the manager asks goes out here, and what happened there comes in.
+ * Connects the manager of agents or applications with one of them, through its plugin: requests go out, events come in.
  */
 export class LinkBridge<Event extends LinkEvent, Provider extends LinkProvider<Event> = LinkProvider<Event>> {
   readonly pluginId: string;
@@ -28,7 +27,10 @@ export class LinkBridge<Event extends LinkEvent, Provider extends LinkProvider<E
   #eventConsumer: Consumer<Event, boolean | Promise<boolean>> = null;
   #presenceConsumer: Consumer<boolean, void> = null;
 
-  /** The manager asks for something as soon as it hears of the plugin, so it hears once the plugin may work. */
+  /**
+   * The manager makes requests as soon as it hears that the plugin is on. So it hears of it when the plugin's
+   * operations are no longer blocked.
+   */
   constructor(pluginId: string, tracker: Pick<PluginOperationTracker, 'whenFree'>) {
     this.pluginId = pluginId;
     this.#slot = new ProviderSlot((isAttached) => {
@@ -49,24 +51,24 @@ export class LinkBridge<Event extends LinkEvent, Provider extends LinkProvider<E
     this.#eventConsumer = consumer;
   }
 
-  /** Says at once whether the plugin is there, and every change from then on. */
+  /** Calls the consumer at once, and whenever the plugin is switched on or off. */
   protected setPresenceConsumer(consumer: Consumer<boolean, void>): void {
     this.#presenceConsumer = consumer;
     consumer?.(this.provider !== undefined);
   }
 
-  /** Answers whether the event was applied. */
+  /** Sends an event through the plugin. Resolves to whether it was applied. */
   async routeEvent(event: Event): Promise<boolean> {
     return this.provider?.routeEvent(event) ?? false;
   }
 
-  /** The way back to the manager. */
+  /** Hands the manager an event that has passed through the plugin. */
   async deliverEvent(event: Event): Promise<boolean> {
     return this.#eventConsumer?.(event) ?? false;
   }
 }
 
-/** Other plugins may hear of an event too. What they have heard before is not applied again. */
+/** Publishes an event to all plugins and then to the manager. One that was published before is dropped. */
 export async function publishEvent<Event extends LinkEvent>(
   context: Pick<PluginRuntimeContext<unknown>, 'events'>,
   type: string,

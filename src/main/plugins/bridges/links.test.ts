@@ -75,7 +75,7 @@ test('the manager hears of a plugin once that may work, and may then ask for som
   });
   expect((await bridge.adapter.probePlugin()).integration).toBe('not_configured');
 
-  // Gone again before anybody was told.
+  // The plugin is switched off again before the manager was told that it is on.
   const block = tracker.tryBlock('agent.codex');
   runtime.activate(context);
   runtime.dispose(context);
@@ -140,7 +140,7 @@ test('the plugin of an application does with it what its manifest says, and no m
   }
   await expect(gate.invoke(manifestOf('application.wps'), 'open')).rejects.toThrow('应用联动目标未获得授权');
   expect(invoke).not.toHaveBeenCalled();
-  // Looking is no work that keeps the plugin from being switched off, and goes on meanwhile.
+  // A probe goes on while the plugin is blocked, and does not keep it from being switched off.
   tracker.tryBlock(id);
   await expect(bridge.invoke('open')).rejects.toThrow('blocked during lifecycle change');
   expect(await bridge.invoke('probe')).toBe('probe');

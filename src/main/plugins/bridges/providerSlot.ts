@@ -1,8 +1,8 @@
 import type { Off } from '../../../shared/emitter.ts';
 
-/** The plugin that this leads to is off, or what it needs does not run. */
+/** The plugin that was called is off, or something that it needs is. */
 export class PluginUnavailableError extends Error {
-  /** By this, callers tell it from a real failure. */
+  /** Tells callers that the plugin is off, not broken. */
   readonly runtimeCode = 'DEPENDENCY_UNAVAILABLE';
 
   constructor(name: string, pluginId: string) {
@@ -11,12 +11,14 @@ export class PluginUnavailableError extends Error {
   }
 }
 
-/** Who answers for a plugin at the moment. Only the newest attachment can end itself, so that a late end of an older one does no harm. */
+/**
+ * Holds what answers calls of a plugin at the moment. Detaching an older provider does nothing, so it may come late.
+ */
 export class ProviderSlot<Provider> {
   readonly #onChange: (isAttached: boolean) => void;
   #attachment: { provider: Provider } | undefined;
 
-  /** `onChange` hears of every attachment, and of the end of the newest. */
+  /** `onChange` is called at every attachment, and when the newest one ends. */
   constructor(onChange: (isAttached: boolean) => void = () => {}) {
     this.#onChange = onChange;
   }

@@ -1,7 +1,7 @@
 import { builtinPluginManifests } from '../base/builtinManifests.ts';
 import type { PluginManifest } from '../base/manifest.ts';
 
-/** A plugin that comes from elsewhere stands in for our own only when it declares all that our own was reviewed with. */
+/** Throws unless the manifest declares every permission and capability of our own manifest with that id. */
 export function assertReviewed({ id, permissions, capabilities }: PluginManifest, pluginId: string): void {
   if (id !== pluginId) throw new Error('受审功能插件身份与运行时不一致');
   const own = builtinPluginManifests.find((manifest) => manifest.id === id);

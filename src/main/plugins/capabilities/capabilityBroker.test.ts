@@ -11,7 +11,7 @@ const id = '0b6a3f1e-5d0c-4c7e-9a55-3d3f4c1b2a10';
 const occurrenceId = `occ:${id}:3:2027-01-01T09:00:00.000Z`;
 const fields = { text: 'tea', recurrence: 'once', date: '2027-01-02', time: '09:00' };
 
-/** All that a plugin can ask for, with what it says. Names with a question mark may be missing. */
+/** Every request with its fields. Fields with a question mark are optional. */
 const requests: Record<FamilyName, { plugin: string; target: string; holds: Record<string, Record<string, unknown>> }> =
   {
     agentRuntime: {
@@ -124,7 +124,7 @@ const requests: Record<FamilyName, { plugin: string; target: string; holds: Reco
 
 const familyNames = Object.keys(families) as FamilyName[];
 
-/** A host behind which everything that arrives is written down, or does what the test says. */
+/** A broker whose adapters record every call in `arrived`, or do what the test says. */
 function host(given: { adapters?: CapabilityAdapters; without?: PluginPermission; grants?: boolean } = {}) {
   const arrived: unknown[] = [];
   const adapters = Object.fromEntries(
@@ -143,7 +143,7 @@ function host(given: { adapters?: CapabilityAdapters; without?: PluginPermission
   return { broker, arrived, ask, operationTracker };
 }
 
-/** Without the marks of what may be missing, and with a grant for every file. */
+/** Removes the question marks, and puts a new grant in place of each file. */
 function filled(value: unknown, lend: () => string): unknown {
   if (value === 'a file') return lend();
   if (Array.isArray(value)) return value.map((entry) => filled(entry, lend));
@@ -169,7 +169,7 @@ test('no request with a wrong key or value reaches a feature', async () => {
   };
   const rubbish = [{ nonsense: 1 }, [], -1.5, Number.NaN, () => 'x', 'x'.repeat(200_000), new Date(0)];
 
-  /** Somewhere in it one thing is missing, wrong or too much. */
+  /** Removes, replaces or adds one field somewhere in the record. */
   const spoil = (record: Record<string, unknown>): Record<string, unknown> => {
     const keys = Object.keys(record);
     if (keys.length === 0 || pick([0, 1, 2]) === 0)
@@ -193,7 +193,7 @@ test('no request with a wrong key or value reaches a feature', async () => {
     const request = filled({ target, operation, ...(isGood ? holds : spoil(holds)) }, () =>
       broker.grantFile(plugin, '/home/someone/a file', 'read-write'),
     );
-    // Whoever gets nothing from the feature complains, which is not what is tried here.
+    // The adapters answer nothing, so requests with a checked answer fail afterwards.
     await ask(family, request).catch(() => {});
     if (arrived.length !== goodOnes) expect.fail(`${isGood ? 'Lost' : 'Let through'}: ${JSON.stringify(request)}`);
   }
@@ -216,7 +216,7 @@ test.each<[FamilyName, string, PluginPermission]>([
   const other = host();
   await expect(other.ask(family, { ...request, target: 'somebody.else' })).rejects.toThrow('host target 未授权');
 
-  // Rights are given only for what the manifest declares, so this one gets them for everything else.
+  // The broker gives a right only for declared permissions, so the plugin gets the rights for all others.
   const { broker, ask, arrived } = host({ without: permission });
   const name = named('control', family);
   try {
@@ -268,7 +268,7 @@ test('only an answer that is one comes back, as a copy', async () => {
   const copy = await answers('conversation', 'list', page);
   expect(copy).toEqual(page);
   expect(copy).not.toBe(page);
-  // What a feature leaves open is not there.
+  // Undefined members are dropped.
   expect(await answers('conversation', 'list', { ...page, more: undefined })).toEqual(page);
   expect(await answers('conversation', 'get-title', null)).toBeNull();
   expect(await answers('agentRuntime', 'install', { version: '1', connected: true, path: '/x' })).toEqual({

@@ -6,10 +6,10 @@ import { type FamilyAdapter, type FamilyRequest, familyCapability } from './fami
 import { type PlainAdapters, plainCapabilities } from './plainCapabilities.ts';
 import { type FileMode, type HostTargetRights, PluginRights } from './pluginRights.ts';
 
-/** The host, as far as plugins reach it. */
+/** The host's services behind the calls of plugins. */
 export type CapabilityAdapters = PlainAdapters & { readonly [Family in FamilyName]?: FamilyAdapter };
 
-/** All that a plugin can ask of the host. */
+/** All calls that a plugin can make to the host. */
 export type CapabilityScope = Readonly<
   ReturnType<typeof plainCapabilities> & {
     [Family in FamilyName as `invoke${Capitalize<Family>}`]: (request: FamilyRequest) => Promise<unknown>;
@@ -18,7 +18,7 @@ export type CapabilityScope = Readonly<
 
 const defaultMaxFileBytes = 10 * 2 ** 20;
 
-/** The only road from a plugin to the host. It leads nowhere that the manifest does not declare. */
+/** Takes every call from a plugin to the host, and refuses what the plugin's manifest does not declare. */
 export class CapabilityBroker {
   readonly #rights: ReadonlyMap<string, PluginRights>;
   readonly #adapters: CapabilityAdapters;
@@ -34,7 +34,10 @@ export class CapabilityBroker {
     this.#tracker = given.operationTracker ?? new PluginOperationTracker();
   }
 
-  /** It holds nothing: after a revocation its calls fail, and after a review they work again. */
+  /**
+   * The calls of one plugin. They check its rights each time: after a revocation they fail, and after a review they
+   * work again.
+   */
   scope(pluginId: string): CapabilityScope {
     const rights = this.#available(pluginId);
     const tracker = this.#tracker;
@@ -61,7 +64,7 @@ export class CapabilityBroker {
     this.#available(pluginId).grantOrigin(url);
   }
 
-  /** Adds to what the plugin may do there already. */
+  /** Adds to the rights that the plugin has for this target. */
   grantHostTarget(pluginId: string, target: string, rights: HostTargetRights): void {
     this.#available(pluginId).grantTarget(target, rights);
   }

@@ -7,25 +7,25 @@ import { copyBounded } from '../base/plainJson.ts';
 import { requireAdapter, toCapabilityJson } from './plainCapabilities.ts';
 import type { PluginRights } from './pluginRights.ts';
 
-/** Every request names a service of the host and what it shall do. */
+/** `target` names a service of the host, `operation` what it shall do. */
 export interface FamilyRequest {
   target: string;
   operation: string;
   [field: string]: unknown;
 }
 
-/** Asks the one whom a target stands for. `method` is an operation of its port, or `setActive`. */
+/** Calls the feature or agent behind a target. `method` is an operation of its port, or `setActive`. */
 export type FamilyAdapter = (target: string, method: string, given: readonly unknown[]) => unknown;
 
 interface Known {
   method: string;
   row: Operation;
   checks: ReturnType<typeof checksOf>;
-  /** Where the request says nothing more than its name. */
+  /** Fixed arguments of "activate" and "deactivate". */
   given?: readonly unknown[];
 }
 
-/** What the requests of a family lead to, by their operation. */
+/** The requests of a family by `operation`, with the method that each one calls. */
 function knownRequests(family: FamilyName): ReadonlyMap<unknown, Known> {
   const { operations, switching } = familyOf(family);
   const known = new Map<unknown, Known>();
@@ -39,14 +39,14 @@ function knownRequests(family: FamilyName): ReadonlyMap<unknown, Known> {
   return known;
 }
 
-/** Every plugin could ask for every family, but the tables are the same for all. */
+/** Made once, since they are the same for all plugins. */
 const known = Object.fromEntries(
   (Object.keys(families) as FamilyName[]).map((family) => [family, knownRequests(family)]),
 );
 
 const isGrantId = (id: unknown): id is string => typeof id === 'string' && id.length > 0 && id.length <= 80;
 
-/** What is asked for and with which arguments. None when this is no request. */
+/** The operation and its arguments. Undefined for an invalid request. */
 function readRequest(requests: ReadonlyMap<unknown, Known>, request: unknown) {
   const { target, operation, ...held } = isPlainRecord(request) ? request : {};
   const asked = requests.get(operation);
@@ -61,14 +61,14 @@ function readRequest(requests: ReadonlyMap<unknown, Known>, request: unknown) {
     const given = readArguments(asked.checks, whole);
     return given && (asked.given ?? given);
   };
-  // Which files they are matters only to those who may have them.
+  // Checked with a stand-in path: the real ones are looked up after the plugin's rights are checked.
   const given = givenWith(() => '/');
   return given && { ...asked, target, given, givenWith, grantIds };
 }
 
 /**
- * The call that makes the requests of a family. A request passes only when the plugin is permitted, it is exactly what
- * the operation takes, the plugin has the right to the target, and the files in it were lent to the plugin.
+ * The call for all requests of a family. It checks the plugin's permissions, the fields of the request, the right to
+ * the target, and that the files in it were lent to this plugin.
  */
 export function familyCapability(
   name: FamilyName,

@@ -14,24 +14,27 @@ import type { FamilyAdapter } from './familyRequests.ts';
 
 interface HostAdaptersGiven {
   features: Features;
-  /** What links each of the coding agents. */
+  /** The adapters of the coding agents. */
   agents: { readonly [Id in AgentRuntimeId]?: object };
   clock: Pick<Clock, 'after'>;
   log: Pick<Log, 'logError'>;
 }
 
-/** Less than a plugin's hook may take. */
+/** Less than the time that the plugin host gives a hook. */
 const patienceMs = 1500;
 
-/** Where the requests of plugins end: at the features, their settings and the coding agents. */
+/** Makes the services behind plugin requests: they call the features, their settings and the coding agents. */
 export function hostAdapters({ features, agents, clock, log }: HostAdaptersGiven): CapabilityAdapters & {
-  /** By the id of its plugin. Agents come back by themselves, and applications have nothing to switch. */
+  /**
+   * Switches the feature of a plugin, or pauses its agent. `AgentRuntimeManager` connects agents again itself, and
+   * applications have nothing to switch.
+   */
   setActive(pluginId: string, active: boolean): Promise<void>;
 } {
   const call = (name: PluginFeatureName, operation: string, given: readonly unknown[]) =>
     ask(name, features[name], operation, given);
 
-  /** A feature may wait for its user, and then goes on by itself. */
+  /** Waits no longer than `patienceMs`: the feature may be waiting for its user. Its later errors are logged. */
   const setActive = async (name: PluginFeatureName, active: boolean): Promise<void> => {
     let isLate = false;
     const done = (async () => features[name]?.setActive(active))();
@@ -58,7 +61,7 @@ export function hostAdapters({ features, agents, clock, log }: HostAdaptersGiven
     return [[family, adapter]];
   });
 
-  /** What plugins can write by the target that stands for it. */
+  /** The settings that plugins can write, by target. */
   const settings = new Map<string, { checks: Record<string, z.ZodType>; write: (given: unknown[]) => unknown }>();
   for (const name of pluginFeatures) {
     const { family, target, settings: own } = pluginOf(name);

@@ -4,7 +4,7 @@ import type { PluginManifest } from '../base/manifest.ts';
 import type { CapabilityBroker } from './capabilityBroker.ts';
 import type { HostTargetRights } from './pluginRights.ts';
 
-/** To make every request of a family, and nothing beyond them. */
+/** The rights that the requests of a family need. */
 function rightsFor(family: FamilyName): HostTargetRights {
   const needs = Object.values(familyOf(family).operations).flatMap((row) => row.needs ?? []);
   return {

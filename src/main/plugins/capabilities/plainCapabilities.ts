@@ -1,4 +1,4 @@
-/** What every plugin can ask for, if it is permitted: files, the network, notifications, settings, programs. */
+/** The calls that every plugin can make, if it is permitted: files, the network, notifications, settings, programs. */
 
 import { isPlainRecord } from '../../../shared/json.ts';
 import { PluginJsonError, toBoundedJson } from '../base/plainJson.ts';
@@ -35,7 +35,7 @@ const maxCapabilityJsonBytes = 2 ** 20;
 const maxNetworkResponseBytes = 5 * 2 ** 20;
 const networkMethods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
 
-/** A copy, so that nobody on the other side can change what was checked. */
+/** Returns a copy, so that the sender cannot change what was checked. */
 export function toCapabilityJson(
   rights: PluginRights,
   value: unknown,

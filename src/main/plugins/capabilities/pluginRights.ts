@@ -10,7 +10,7 @@ import { type PluginCapabilityCode, PluginCapabilityError } from '../base/plugin
 export type HostTargetRight = 'writeConfiguration' | 'launchProcess' | `control${Capitalize<FamilyName>}`;
 export type HostTargetRights = { readonly [Right in HostTargetRight]?: boolean };
 
-/** What the manifest must declare before a right is given. */
+/** Permissions that the manifest must declare before the plugin can be given a right. */
 const permissionsForRights: ReadonlyMap<HostTargetRight, readonly PluginPermission[]> = new Map([
   ['writeConfiguration', ['host-config.write']],
   ['launchProcess', ['process.launch']],
@@ -47,7 +47,7 @@ export class PluginRights {
     return new PluginCapabilityError(code, this.pluginId, message);
   }
 
-  /** Takes everything back that was granted, until somebody has looked at the plugin. */
+  /** Removes all grants, and refuses every call until `restore`. */
   revoke(): void {
     this.#isRevoked = true;
     this.#targets.clear();
@@ -55,7 +55,7 @@ export class PluginRights {
     this.#files.clear();
   }
 
-  /** What was granted before does not come back. */
+  /** Allows calls again. Earlier grants do not come back. */
   restore(): void {
     this.#isRevoked = false;
   }
@@ -100,7 +100,7 @@ export class PluginRights {
     this.#origins.add(this.#originOf(url).origin);
   }
 
-  /** Answers the address in its usual form. */
+  /** Returns the address in its normal form. */
   requireOrigin(url: string, refusal: string): string {
     const { origin, href } = this.#originOf(url);
     if (!this.#origins.has(origin)) throw this.refusal('ORIGIN_NOT_ALLOWED', refusal);
@@ -115,7 +115,7 @@ export class PluginRights {
 
   // --------------------------------------------------------------------------- files
 
-  /** Answers the id under which the plugin can use the file. */
+  /** Returns the id by which the plugin uses the file. */
   grantFile(path: string, mode: FileMode, maxBytes: number): string {
     this.#requireFilePermission();
     if (!isAbsolute(path) || !fileModes.includes(mode) || !Number.isInteger(maxBytes) || maxBytes < 1) {
@@ -132,13 +132,13 @@ export class PluginRights {
     throw this.refusal('RESOURCE_NOT_GRANTED', '文件 grant 不可用');
   }
 
-  /** For reading or writing as often as the plugin likes. */
+  /** Does not use up the grant. */
   openFile(id: string, mode: 'read' | 'write'): FileGrant {
     this.#requireFilePermission();
     return this.grantedFile(id, mode);
   }
 
-  /** It has served. */
+  /** A grant is good for one request. */
   consumeFile(id: string): void {
     this.#files.delete(id);
   }

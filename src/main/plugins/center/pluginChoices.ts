@@ -6,7 +6,7 @@ import type { PluginStorageScope } from '../base/storage.ts';
 interface Choices {
   /** What the user has switched off. */
   disabledPluginIds: Set<string>;
-  /** It is settled which applications are linked by default: somebody has looked, or the user has chosen. */
+  /** False until it is known which applications were linked at the first start, or the user has chosen. */
   applicationDefaultsInitialized: boolean;
 }
 
@@ -35,12 +35,12 @@ export class PluginChoices {
     return this.#current.disabledPluginIds.has(pluginId);
   }
 
-  /** In the order in which they would start. */
+  /** In start order. */
   get disabledPluginIds(): string[] {
     return this.#given.registry.orderedPluginIds.filter((id) => this.isDisabled(id));
   }
 
-  /** Choices that cannot be read cost nobody the pet: this run does without them, and their files stay as they are. */
+  /** When the file cannot be read, this run uses the defaults, and the file stays as it is. */
   async load(): Promise<void> {
     const { storage, log } = this.#given;
     try {
@@ -50,10 +50,7 @@ export class PluginChoices {
     }
   }
 
-  /**
-   * Changes what is stored, which also counts when it could not be read before. `isByUser`: damaged choices make room
-   * for this one.
-   */
+  /** Reads the file again, changes it and saves it. `isByUser`: a damaged file is replaced. */
   async change(change: (draft: Choices) => void, { isByUser }: { isByUser: boolean }): Promise<void> {
     const stored = await this.#given.storage.update(
       {},

@@ -18,14 +18,14 @@ export const isUserControllable = ({ id, bundled, required, disableable }: Plugi
 const countsAsActive = ({ state, canDisable }: PluginInstallation): boolean =>
   state === 'active' || (state === 'update-available' && canDisable);
 
-/** How all plugins stand at one moment, wherever they run. */
+/** The states of all plugins at one moment, of the host's and of the downloaded ones. */
 export class PluginStates {
   readonly #registry: ResolvedPluginRegistry;
   readonly #snapshot: PluginHostSnapshot | undefined;
   readonly #distribution: PluginDistribution | undefined;
   readonly #statuses: ReadonlyMap<string, PluginRuntimeStatus>;
   readonly #installations = new Map<string, PluginInstallation>();
-  /** Those that others count on. */
+  /** State of each plugin, as those that depend on it see it. */
   readonly #states = new Map<string, PluginLifecycleState | undefined>();
   readonly #stateOf = (pluginId: string) => this.#states.get(pluginId);
 
@@ -49,7 +49,7 @@ export class PluginStates {
     }
   }
 
-  /** Nobody loses anything by a plugin that does not run. */
+  /** Always false for a plugin that does not run. */
   hasActiveDependents(pluginId: string): boolean {
     const isRunning = ['active', 'paused'].includes(this.#stateOf(pluginId) ?? '');
     return isRunning && activeDependents(this.#registry, pluginId, this.#stateOf).length > 0;
@@ -76,7 +76,7 @@ export class PluginStates {
     const installation = this.#installations.get(id);
     const status = this.#statuses.get(id);
     const userEnabled = isEnabled(id);
-    // What the user has switched off has not failed.
+    // A plugin that the user has switched off is shown as off, although it failed before.
     const isOff = status?.state === 'failed' && !userEnabled;
     const item = {
       ...shown,

@@ -42,7 +42,7 @@ interface Given {
   distribution?: PluginDistribution;
 }
 
-/** The next start of the application. */
+/** Starts the application again, with the same files. */
 function open(given: Given = {}) {
   const { environment = {}, runtimes = {}, remotePluginIds } = given;
   const registry = createBuiltinPluginRegistry('0.5.0', 'linux', environment, { remotePluginIds });
@@ -293,7 +293,7 @@ test('a host that is started again brings everything back, and agents go to work
   expect(await service.retryHost()).toMatchObject({ ok: true, overview: { safeMode: false } });
   expect([itemOf(archive)?.lifecycleState, results]).toEqual(['active', ['resumed']]);
 
-  // The choice cannot be stored, so the agent comes back; the same holds for it.
+  // The choice cannot be saved, so the agent is switched on again. It begins operations at once, too.
   store({}, 2);
   expect(await service.setPluginEnabled('agent.codex', false)).toMatchObject(refused('PREFERENCE_WRITE_FAILED'));
   expect([itemOf('agent.codex')?.lifecycleState, results]).toEqual(['active', ['resumed', 'resumed']]);

@@ -13,7 +13,7 @@ import type { PluginStorageManager } from '../base/storage.ts';
 import { PluginChoices } from './pluginChoices.ts';
 import { isUserControllable, PluginStates } from './pluginStates.ts';
 
-/** What runs the plugins. */
+/** What is used of `PluginHost`. */
 interface Host extends Record<Step, (pluginId: string) => Promise<unknown>> {
   initialize(): Promise<unknown>;
   shutdown(): Promise<void>;
@@ -24,16 +24,16 @@ interface Given {
   registry: ResolvedPluginRegistry;
   /** Makes a host that does not run yet. */
   hostFactory: (options: { initiallyInactivePluginIds: readonly string[] }) => Host;
-  /** Of the platform itself, not of the plugins. */
+  /** For the user's choices. The plugins' own data has a storage of its own. */
   storageManager: Pick<PluginStorageManager, 'scope'>;
-  /** Looks which applications have no link to the pet. This may take its time. */
+  /** Ids of the plugins whose applications are not linked with the pet. This can take long. */
   resolveInitialDisabledPluginIds: () => Promise<readonly string[]>;
   tracker: Pick<PluginOperationTracker, 'tryBlock' | 'tryBlockAll'>;
   distribution?: PluginDistribution;
   log: Pick<Log, 'logError'>;
 }
 
-/** An action that cannot be done, as the plugin center explains it. */
+/** An expected failure. The plugin center explains its code to the user. */
 class Refusal extends CodedError<string> {
   constructor(code: string, cause?: unknown) {
     super(code, code, cause);
@@ -46,7 +46,7 @@ export class PluginRegistryService {
   readonly #choices: PluginChoices;
   readonly #queue = new SerialQueue();
   readonly #changes = new Emitter<{ overview: [PluginCenterOverview] }>();
-  /** Applications of which nobody knows yet whether they have a link to the pet. They are off until then. */
+  /** Plugins of applications that stay off until it is known whether the application is linked. */
   readonly #undecided = new Set<string>();
   #isInitialized = false;
   #host: Host | undefined;
@@ -80,7 +80,7 @@ export class PluginRegistryService {
     return this.#choices.disabledPluginIds;
   }
 
-  /** Fails only when there is no host. Nothing runs then. */
+  /** Rejects only when the plugin host cannot start. No plugin runs then. */
   initialize(): Promise<PluginCenterOverview> {
     return this.#queue.run(async () => {
       if (!this.#isInitialized && this.#given.registry.enabled) await this.#start();
@@ -89,19 +89,19 @@ export class PluginRegistryService {
     });
   }
 
-  /** Brings back the fetched plugins that the user has left on. Each needs a process, so this comes after the pet. */
+  /** Starts the downloaded plugins that the user has left on. Each needs a process, so this comes after the pet. */
   startFetched(): Promise<void> {
     const { distribution, log } = this.#given;
     return this.#queue.run(async () => {
-      // What comes in packages costs nothing of what comes with the application.
+      // Only logged: the plugins that come with the application run all the same.
       await distribution?.initialize().catch((error) => log.logError('plugins.distributionFailed', error));
       this.#publish();
     });
   }
 
   /**
-   * At the first start the applications that have a link to the pet come on, except where the user was quicker. It
-   * takes a while to find them, so this waits until the pet is there.
+   * At the first start, switches on the plugins of applications that are linked already, except where the user was
+   * quicker. Finding them takes a while, so this is called when the pet is there.
    */
   async settleApplicationDefaults(): Promise<void> {
     if (this.#undecided.size === 0) return;
@@ -135,7 +135,7 @@ export class PluginRegistryService {
       this.#lastSnapshot = undefined;
       try {
         await host?.shutdown();
-        // Before the new host starts: what it brings up goes to work at once.
+        // Before the new host starts, since its plugins begin operations at once.
         release();
         await this.#startHost();
         await distribution?.reconnect().catch((error) => log.logError('plugins.reconnectFailed', error));
@@ -278,7 +278,7 @@ export class PluginRegistryService {
     }
   }
 
-  /** What the user wants is stored, or the plugin stays as it was. One that fails says so on its card. */
+  /** Switches a plugin and saves the choice. When it cannot be saved, the plugin is switched back. */
   async #choose(host: Host, { id, category }: PluginManifest, enabled: boolean): Promise<void> {
     const isRunning = ['active', 'paused'].includes(stateOf(host, id));
     const release = !enabled && isRunning ? this.#block(id) : undefined;
@@ -294,7 +294,7 @@ export class PluginRegistryService {
           { isByUser: true },
         );
       } catch (error) {
-        // Before it comes up again: an agent goes to work at once.
+        // Before the plugin is switched on again, since an agent begins operations at once.
         release?.();
         if (hasChanged) await switchPlugin(host, id, !enabled).catch(() => {});
         throw new Refusal('PREFERENCE_WRITE_FAILED', error);
@@ -338,7 +338,10 @@ const stepsTo: Record<'active' | 'inactive', Partial<Record<PluginLifecycleState
   inactive: { active: 'deactivate', paused: 'deactivate' },
 };
 
-/** Whether there was anything to do. What does not run is off, and what has failed comes back with the next host. */
+/**
+ * Returns whether there was anything to do. A plugin that does not run counts as off. One that has failed starts again
+ * only with the next host.
+ */
 async function switchPlugin(host: Host, pluginId: string, enabled: boolean): Promise<boolean> {
   const step = stepsTo[enabled ? 'active' : 'inactive'][stateOf(host, pluginId)];
   if (!step) return false;

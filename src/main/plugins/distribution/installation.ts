@@ -3,18 +3,18 @@ import type { DistributionOperation, PluginInstallation } from '../../../shared/
 import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';
 import { compareSemver } from '../base/semver.ts';
 
-/** What is known of a plugin that the user fetches. */
+/** What is known of a plugin that can be downloaded. */
 export interface PluginRecord {
   lifecycle?: LocalPluginLifecycle;
-  /** None while nothing is installed, or nothing that can be read. */
+  /** Undefined while nothing is installed, or its files cannot be read. */
   snapshot?: LocalPluginLifecycleSnapshot | undefined;
-  /** What is being done with it. */
+  /** The operation that is running. */
   operation?: DistributionOperation | undefined;
-  /** What did not work the last time. */
+  /** The last operation, if it has failed. */
   failure?: { operation: DistributionOperation; code: string | null } | undefined;
   /** Its files cannot be read, or are not what was installed. */
   isDamaged?: boolean;
-  /** Its process runs and callers are led to it. */
+  /** Its process runs, and callers are connected with it. */
   isAtWork?: boolean;
 }
 
@@ -29,7 +29,7 @@ export const bundledInstallation = (
   installedVersion: string,
 ): PluginInstallation => deepFreeze({ ...nothing, delivery, state: 'bundled', installedVersion });
 
-/** In a build without keys, nothing can be done with a plugin that does not come with the application. */
+/** For a build without signing keys, which cannot download plugins. */
 export const unavailableInstallation: PluginInstallation = deepFreeze({
   ...nothing,
   delivery: 'remote-optional',
@@ -37,7 +37,7 @@ export const unavailableInstallation: PluginInstallation = deepFreeze({
   installedVersion: null,
 });
 
-/** How a plugin stands, and what can be done with it. `availableVersion`: what the catalog offers. */
+/** The state of a plugin, and what the user can do with it. `availableVersion`: the version in the catalog. */
 export function installationOf(record: PluginRecord, availableVersion: string | null): PluginInstallation {
   const { snapshot, operation = null, isDamaged = false, isAtWork = false } = record;
   const { installedVersion = null, previousVersion = null, enabled = false, hostState } = snapshot ?? {};
@@ -68,7 +68,7 @@ export function installationOf(record: PluginRecord, availableVersion: string | 
     canUpdate: hasUpdate && !enabled,
     canRollback: previousVersion !== null && !enabled,
     canUninstall: isDamaged || (isInstalled && !enabled),
-    // Nobody has written yet what clears the data of a plugin.
+    // No plugin has a way to clear its data yet.
     canClearData: false,
   });
 }

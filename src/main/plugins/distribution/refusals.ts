@@ -1,11 +1,11 @@
 import { ProductPluginDistributionError } from '../base/productDistribution.ts';
 
-/** What goes wrong with a fetched plugin, as the plugin center can explain it. */
+/** Turns errors of downloaded plugins into those that the plugin center can explain. */
 
 export const refusal = (code: string, message: string, cause?: unknown) =>
   new ProductPluginDistributionError(code, message, cause);
 
-/** The errors of those that do the work. All others have nothing to tell a user. */
+/** Errors with codes that the plugin center knows. The codes of all others are not shown. */
 const telling = [
   'ProductPluginDistributionError',
   'FirstPartyRemoteDistributionError',
@@ -13,7 +13,7 @@ const telling = [
   'PluginInstallV1Error',
 ];
 
-/** For the card of the plugin. */
+/** The code that the plugin center shows with the plugin. */
 export function codeOf(error: unknown): string {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (['ENOSPC', 'EDQUOT'].includes((cause as NodeJS.ErrnoException).code ?? '')) return 'DISK_FULL';
@@ -29,7 +29,7 @@ const knownOfLifecycle: Readonly<Record<string, string>> = {
   ROLLBACK_UNAVAILABLE: 'ROLLBACK_UNAVAILABLE',
 };
 
-/** For whoever has asked for the action. */
+/** The error that the caller of a failed operation gets. */
 export function refusalFor(error: unknown): ProductPluginDistributionError {
   if (error instanceof ProductPluginDistributionError) return error;
   const known =

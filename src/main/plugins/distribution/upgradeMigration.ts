@@ -17,9 +17,9 @@ const pluginIds = z
 const stateSchema = z
   .strictObject({
     origin: z.enum(['unknown', 'fresh-install', 'legacy-upgrade']),
-    /** What the user had, and shall have again. */
+    /** The plugins that were in use before the upgrade. */
     legacyPluginIds: pluginIds,
-    /** What has been seen to. */
+    /** Those that are done: started again, or no longer wanted. */
     completedPluginIds: pluginIds,
     errorCode: z.string().min(1).max(80).nullable(),
   })
@@ -39,9 +39,9 @@ export interface UpgradeMigrationSnapshot extends Omit<State, 'origin'> {
 interface Given {
   registry: Pick<ResolvedPluginRegistry, 'enabled' | 'plugins'>;
   storage: Pick<PluginStorageScope, 'read' | 'write'>;
-  /** The pet was on this machine before. */
+  /** Whether the pet ran on this machine before. */
   hasPriorLaunch: boolean;
-  /** Its actions fail with an error that has a `code`. */
+  /** Its operations throw errors with a `code`. */
   distribution: {
     overview(): DistributionOverview;
     installation(manifest: PluginManifest): PluginInstallation;
@@ -59,8 +59,8 @@ const firstPauseMs = 60_000;
 const longestPauseMs = 6 * 60 * 60_000;
 
 /**
- * Earlier applications carried all plugins. Whoever comes from one of them gets back what was in use, once; a new user
- * chooses for himself.
+ * Earlier versions came with all plugins. After an upgrade from one of them, this downloads and starts those that were
+ * in use, once. New users choose for themselves.
  */
 export class FirstPartyPluginUpgradeMigration {
   readonly #given: Given;
@@ -70,7 +70,7 @@ export class FirstPartyPluginUpgradeMigration {
   #nextTry: Off = () => {};
   #pauseMs = firstPauseMs;
   #hasEnded = false;
-  /** They came and did not start. Whoever removes one does not want it back. */
+  /** Plugins that were downloaded and did not start. One that the user removes then is not downloaded again. */
   readonly #unstarted = new Set<string>();
 
   constructor(given: Given) {
@@ -84,7 +84,9 @@ export class FirstPartyPluginUpgradeMigration {
     return this.#snapshot;
   }
 
-  /** Also for somebody whose network comes later than the pet: it tries again by itself, ever more rarely. */
+  /**
+   * Starts or continues the migration. When it fails, as without a network, it tries again by itself, ever more rarely.
+   */
   resume(): Promise<UpgradeMigrationSnapshot> {
     this.#nextTry();
     this.#running ??= this.#run().finally(() => {
@@ -96,7 +98,7 @@ export class FirstPartyPluginUpgradeMigration {
     return this.#running;
   }
 
-  /** What is under way goes on at the next start. */
+  /** The migration continues at the next start. */
   end(): void {
     this.#hasEnded = true;
     this.#nextTry();
@@ -123,7 +125,7 @@ export class FirstPartyPluginUpgradeMigration {
     let state = given;
     this.#publish('running', state);
     try {
-      // The one from the last try may have expired.
+      // The catalog of the last attempt may have expired.
       await this.#given.distribution.refreshCatalog();
       const failures: unknown[] = [];
       for (const id of state.legacyPluginIds) {
@@ -133,7 +135,7 @@ export class FirstPartyPluginUpgradeMigration {
         try {
           await start?.();
         } catch (error) {
-          // One that does not start keeps no other from coming.
+          // One that does not start does not keep the others from being downloaded.
           failures.push(error);
           this.#unstarted.add(id);
           continue;
@@ -152,7 +154,10 @@ export class FirstPartyPluginUpgradeMigration {
     }
   }
 
-  /** Answers what is left to do. The user may have switched off or removed it since, or something that it needs. */
+  /**
+   * Downloads a plugin if needed, and returns the function that starts it. Undefined when it is on already, and when
+   * the user has switched off or removed it or one that it requires.
+   */
   async #fetch(id: string): Promise<(() => Promise<unknown>) | undefined> {
     const { distribution } = this.#given;
     const entry = this.#entries.find((known) => known.id === id);
@@ -162,12 +167,12 @@ export class FirstPartyPluginUpgradeMigration {
     if (!entry || [id, ...entry.targetManifest.dependencies.required].some((needed) => unwanted.includes(needed)))
       return undefined;
     if (!installed.includes(id)) await distribution.install(id);
-    // One that has stopped since is on all the same, and its card says what happened.
+    // A plugin that has crashed is still switched on, and the plugin center shows why it has failed.
     const { canDisable } = distribution.installation(entry.targetManifest);
     return canDisable ? undefined : () => distribution.setEnabled(id, true);
   }
 
-  /** All that was not switched off, and does not need what was. */
+  /** All plugins that the user had not switched off, and that require none of those. */
   #wanted(): string[] {
     const { steps } = planPluginMigration(
       { disabledPluginIds: this.#disabled(), installedPluginIds: this.#installed() },
@@ -218,8 +223,8 @@ export class FirstPartyPluginUpgradeMigration {
 }
 
 /**
- * A first start that ends early leaves a log, and by that the next one would pass for an upgrade. So this comes before
- * the log.
+ * Has to come before the first log file. By that file later starts see an earlier one, and after a first start that
+ * ended early they would take this installation for an upgrade.
  */
 export async function rememberFreshInstall(storage: Pick<PluginStorageScope, 'read' | 'write'>): Promise<void> {
   const { revision } = await storage.read(nothingYet);

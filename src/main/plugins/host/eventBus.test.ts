@@ -49,7 +49,8 @@ test('an event reaches its subscribers one after the other, and one that fails r
   expect(seen).toEqual([event, 'own']);
   expect(() => Object.assign((seen[0] as PluginEvent).payload as object, { state: '' })).toThrow();
 
-  // While the second one waits for the slow subscriber, the last in line leaves, and so does the slow one's plugin.
+  // While the second event waits for the slow subscriber, the last one unsubscribes, and the slow one's plugin is
+  // disposed of.
   await expect.poll(() => failures.length).toBe(4);
   off?.();
   off?.();
@@ -110,7 +111,7 @@ test('what a plugin may not say is refused, and so is every word of one that is 
   for (const [code, request] of refusals) {
     await expect(codex.publish(request), code).rejects.toMatchObject({ name: 'PluginEventBusError', code });
   }
-  // The three that were refused for what they say have used their numbers.
+  // The three events that were refused for their payload have used up their numbers.
   expect(await codex.publish({ type, payload: largest })).toMatchObject({ eventId: 'agent.codex:4' });
 
   bus.disposePlugin('agent.codex');

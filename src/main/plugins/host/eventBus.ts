@@ -33,19 +33,19 @@ const idempotencyKeyPattern = /^[A-Za-z0-9._:-]{1,160}$/;
 const maxRememberedKeys = 1024;
 
 /**
- * By which plugins hear of each other. One event after the other: a publication waits until the one before it has
- * reached everybody. A handler must not wait for a publication of its own.
+ * Carries events between plugins, one after the other: a publication waits until the one before it has reached
+ * everybody. So a handler must not wait for a publication of its own.
  */
 export class PluginEventBus {
   readonly #pluginIds: ReadonlySet<string>;
   readonly #clock: Pick<Clock, 'now'>;
   readonly #onDeliveryError: (pluginId: string, type: string, error: unknown) => void;
   readonly #queue = new SerialQueue();
-  /** In the order in which they were made, which is the order of delivery. */
+  /** In the order of delivery. */
   readonly #subscriptions = new Set<Subscription>();
   readonly #disposed = new Set<string>();
   readonly #sequences = new Map<string, number>();
-  /** Ids of events by what makes them the same, the longest unused first. */
+  /** Ids of published events by plugin, type and idempotency key, the longest unused first. */
   readonly #published = new Map<string, string>();
 
   constructor(given: {
@@ -66,7 +66,7 @@ export class PluginEventBus {
     });
   }
 
-  /** For good: a plugin that starts again does so on a new bus. */
+  /** Permanent: a plugin that starts again does so in a new host, with a new bus. */
   disposePlugin(pluginId: string): void {
     this.#disposed.add(pluginId);
     for (const subscription of this.#subscriptions) {
@@ -94,7 +94,7 @@ export class PluginEventBus {
       return { eventId: earlier, deduplicated: true, delivered: 0, failedSubscriberIds: [] };
     }
 
-    // Taken before the payload is looked at: a refused event leaves a gap that tells of it.
+    // Counted before the payload is checked, so that a refused event leaves a gap in the numbers.
     const sequence = (this.#sequences.get(pluginId) ?? 0) + 1;
     this.#sequences.set(pluginId, sequence);
     const event: PluginEvent = deepFreeze({
@@ -115,7 +115,7 @@ export class PluginEventBus {
     const failed = new Set<string>();
     for (const subscription of [...this.#subscriptions]) {
       const { pluginId, type, handler } = subscription;
-      // It may have gone while the ones before it took their time.
+      // It may have ended while earlier handlers were running.
       if (type !== event.type || !this.#subscriptions.has(subscription)) continue;
       try {
         await handler(event);

@@ -10,7 +10,7 @@ export interface LifeGiven<Capabilities> {
   capabilityBroker: { scope(pluginId: string): Capabilities };
 }
 
-/** A runtime with all that it gets, from its first call to its last. */
+/** The runtime of a plugin, with the context of its hooks. `ending` aborts the context's signal. */
 export interface Life<Capabilities> {
   runtime: PluginRuntime<Capabilities>;
   context: PluginRuntimeContext<Capabilities>;
@@ -36,8 +36,8 @@ export function createLife<Capabilities>(
 }
 
 /**
- * Brings up what leads to a plugin that runs in a process of its own. What comes back takes it down again; the host
- * knows nothing of it.
+ * Starts the runtime that connects callers with a plugin in a process of its own. The returned function ends it. The
+ * plugin host knows nothing of it.
  */
 export async function attachRemotePlugin<Capabilities>(
   given: LifeGiven<Capabilities>,

@@ -7,7 +7,7 @@ import { PluginHost, type PluginHostOptions } from './pluginHost.ts';
 
 type Runtime = PluginRuntime<{ of: string }>;
 
-/** A host with plugins that write down what is asked of them. */
+/** A host with plugins that record the calls of their hooks. */
 function openHost(
   declared: Record<string, ExamplePlugin>,
   runtimes: Record<string, Runtime | (() => Runtime)> = {},

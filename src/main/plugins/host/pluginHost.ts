@@ -14,7 +14,7 @@ import { createLife, type Life, type LifeGiven } from './life.ts';
 export type PluginHostCode =
   'PLUGIN_NOT_FOUND' | 'PLUGIN_NOT_DISABLEABLE' | 'INVALID_STATE' | 'DEPENDENTS_ACTIVE' | 'HOST_STOPPED';
 
-/** The host was asked for something that it refuses. Nothing has changed. */
+/** The host refuses an operation. Nothing has changed. */
 export class PluginHostOperationError extends PluginError<PluginHostCode> {
   override readonly name = 'PluginHostOperationError';
 }
@@ -29,9 +29,9 @@ class PluginHookTimeoutError extends Error {
 
 export interface PluginHostOptions {
   hookTimeoutMs?: number;
-  /** Only what the system cannot run without. */
+  /** Starts only the required plugins. */
   forceSafeMode?: boolean;
-  /** They wait until somebody activates them. */
+  /** They start only when they are activated. */
   initiallyInactivePluginIds?: readonly string[];
 }
 
@@ -55,9 +55,8 @@ interface Entry<Capabilities> {
 const shortestHookTimeoutMs = 10;
 
 /**
- * Runs the plugins, one step at a time. What goes wrong in a plugin ends up in its status and costs only those that
- * cannot do without it. When the system itself cannot do without it, all optional plugins stop: safe mode, which
- * lasts as long as this host.
+ * Runs the plugins, one operation at a time. An error in a plugin is kept in its status, and stops only the plugins
+ * that require it. When a required plugin fails, all optional ones stop: safe mode, which lasts as long as this host.
  */
 export class PluginHost<Capabilities> {
   readonly #given: PluginHostGiven<Capabilities>;
@@ -97,7 +96,7 @@ export class PluginHost<Capabilities> {
     );
   }
 
-  /** How things stand, also in the middle of a step. */
+  /** The states at the moment, also during an operation. */
   snapshot(): PluginHostSnapshot {
     return deepFreeze({
       safeMode: this.#safeModeReason !== null,
@@ -106,7 +105,7 @@ export class PluginHost<Capabilities> {
     });
   }
 
-  /** Starts whatever has never run and is not to wait. */
+  /** Starts all plugins but those that are inactive at first. */
   initialize(): Promise<PluginHostSnapshot> {
     return this.#inTurn(async () => {
       for (const entry of this.#inStartOrder()) {
@@ -174,7 +173,7 @@ export class PluginHost<Capabilities> {
     return entry;
   }
 
-  /** Without the incompatible ones, which never run. */
+  /** Without incompatible plugins, which never run. */
   #inStartOrder(): Entry<Capabilities>[] {
     return this.#given.registry.orderedPluginIds.map((id) => this.#find(id));
   }
@@ -232,7 +231,7 @@ export class PluginHost<Capabilities> {
     if (await this.#guard(entry, () => this.#call(entry.life, hook))) this.#set(entry, after);
   }
 
-  /** Whether the plugin got through it. */
+  /** Runs a step of a plugin. Returns false when it has failed. */
   async #guard(entry: Entry<Capabilities>, step: () => Promise<void>): Promise<boolean> {
     try {
       await step();
@@ -260,7 +259,7 @@ export class PluginHost<Capabilities> {
     }
   }
 
-  /** A hook that takes too long is not waited for. It learns from the signal that its plugin has ended. */
+  /** Rejects when the hook takes too long. The hook learns from the context's signal that its plugin has ended. */
   #call(life: Life<Capabilities> | undefined, hook: Hook): Promise<void> {
     return new Promise((resolve, reject) => {
       const stopWaiting = this.#clock.after(this.#hookTimeoutMs, () => reject(new PluginHookTimeoutError(hook)));

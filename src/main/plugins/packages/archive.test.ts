@@ -23,7 +23,7 @@ function zipped(build: (zip: ZipFile) => void): Promise<Buffer> {
   return buffer(zip.outputStream);
 }
 
-/** An archive with one compressed file, of which its directory says something else. */
+/** An archive with one compressed file, whose entry in the directory was changed. */
 async function misdescribed(change: (record: Buffer) => void): Promise<Buffer> {
   const bytes = await zipped((zip) => zip.addBuffer(Buffer.alloc(100, 'a'), 'payload/a'));
   change(bytes.subarray(bytes.indexOf('PK\x01\x02')));

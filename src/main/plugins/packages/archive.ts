@@ -4,7 +4,7 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { CodedError } from '../../base/codedError.ts';
 import { type PluginPackageFile, packageExtension, pluginPackageLimits } from './packageFormat.ts';
 
-/** Unpacks into memory what may come from anywhere, and never more than a package may hold. */
+/** Unpacks a package into memory. The file may come from anywhere, so all sizes are limited to those of a package. */
 
 export const pluginArchiveLimits = {
   maxArchiveBytes: 72 * 1024 * 1024,
@@ -62,7 +62,7 @@ export async function assertPluginArchiveFile(path: string): Promise<void> {
 
 async function openArchive(path: string): Promise<ZipFile> {
   try {
-    // The sizes are checked below, where it can be said what is wrong.
+    // Sizes are checked below, with errors that say what is wrong.
     return await openPromise(path, { strictFileNames: true, validateEntrySizes: false, autoClose: false });
   } catch (error) {
     throw refusal('INVALID_ARCHIVE', '插件包不是有效ZIP文件', error);
@@ -107,10 +107,10 @@ export function assertPluginArchiveEntry(entry: Entry): void {
 }
 
 async function readEntry(zip: ZipFile, entry: Entry): Promise<Buffer> {
-  // Filled bit by bit: to join the bits at the end would stop the pet for a moment.
+  // Filled chunk by chunk: joining all chunks at the end would block the pet for a moment.
   const bytes = Buffer.allocUnsafeSlow(entry.uncompressedSize);
   let length = 0;
-  // Leaving the loop ends the stream.
+  // Leaving the loop closes the stream.
   for await (const chunk of await zip.openReadStreamPromise(entry)) {
     if (length + chunk.length > bytes.length) throw refusal('ARCHIVE_ENTRY_LIMIT', '插件包ZIP条目实际大小超过上限');
     chunk.copy(bytes, length);

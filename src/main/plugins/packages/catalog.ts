@@ -24,7 +24,7 @@ import {
 import { catalogSignedMessage, decodeSignature, importEd25519PublicKey, isSignedBy } from './signatures.ts';
 import { signingKeyIdPattern } from './trustRoots.ts';
 
-/** What the server offers: a signed list, and where each package lies. */
+/** The signed catalog of the plugins that the server offers, and the addresses of their packages. */
 
 export const pluginDistributionBaseUrl = `https://${pluginServer.host}/updates/plugins/v1/`;
 export const catalogLimits = {
@@ -106,7 +106,7 @@ export interface CatalogTrust {
   readonly entries?: readonly DistributionEntry[];
 }
 
-/** Nothing of a catalog is read before its signature has been found right. */
+/** Checks the signature before it parses anything of the catalog. */
 export function verifyCatalog(
   catalogBytes: Uint8Array,
   signatureBytes: Uint8Array,
@@ -153,7 +153,7 @@ export function pinnedPackageSigner(
 const broken = (...said: ConstructorParameters<typeof FirstPartyPluginDistributionError>) =>
   new FirstPartyPluginDistributionError(...said);
 
-/** Checks all but who signed it. */
+/** Checks everything but the signature. */
 export function parsePluginCatalog(
   bytes: Uint8Array,
   now: number,

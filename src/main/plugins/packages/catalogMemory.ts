@@ -22,7 +22,7 @@ const emptyAntiReplayState: CatalogReplayState = { sequence: -1, sha256: null, g
 const refusal = (code: 'STATE_UNAVAILABLE' | 'CATALOG_REPLAY', message: string, cause?: unknown) =>
   new FirstPartyRemoteDistributionError(code, null, message, cause);
 
-/** Refuses a catalog that is older than one that was believed before, and remembers a newer one. */
+/** Throws for a catalog that is older than the last accepted one, and remembers a newer one. */
 export async function persistMonotonicCatalog(catalog: VerifiedCatalog, scope: PluginStorageScope): Promise<void> {
   const { sequence, sha256, generatedAt, signer } = catalog;
   const last = await readReplayState(scope);
@@ -48,7 +48,8 @@ async function readReplayState(scope: PluginStorageScope): Promise<CatalogReplay
     throw refusal('STATE_UNAVAILABLE', '无法读取官方插件目录防重放状态', error);
   }
   const { success, data, error } = replayStateSchema.safeParse(stored.data);
-  // The backup knows of an earlier catalog. It is in place now, and counts from the next time on.
+  // The backup may be from before the last accepted catalog, so it is not trusted at once. `read` has put it in place,
+  // and it is used from the next time on.
   if (success && !stored.recoveredFromBackup) return data;
   throw refusal('STATE_UNAVAILABLE', '官方插件目录防重放状态损坏', error);
 }

@@ -14,7 +14,7 @@ import { verifyPluginPackage } from './verifyPackage.ts';
 
 vi.mock('../../base/releaseSettings.ts', () => ({ pluginServer: { host: 'plugins.test' } }));
 
-/** CHANGES=50000 tries more of them. */
+/** Set CHANGES=50000 to try more. */
 const numRuns = Number(process.env.CHANGES ?? 300);
 const folder = temporaryFolder({ until: afterAll });
 
@@ -26,7 +26,7 @@ const trustedKeys = new Map([
 const { targetManifest: manifest, targetManifestSecurityProfileSha256 } = requireDistributionEntry(pluginId);
 const files = signPackage(manifest, [{ path: 'payload/main.mjs', bytes: Buffer.alloc(500, 'main') }], maker);
 
-/** Whoever refuses says why, in a way that his caller understands. */
+/** Whether the work throws. Any error must be one of those that callers know. */
 async function refusalOf(work: () => unknown): Promise<'none' | 'said'> {
   try {
     await work();
@@ -45,7 +45,7 @@ async function refusalOf(work: () => unknown): Promise<'none' | 'said'> {
 
 async function verify(given: readonly PluginPackageFile[]): Promise<void> {
   const verified = await verifyPluginPackage(given, { appVersion: '0.5.0', platform: 'linux', trustedKeys });
-  // The key is good for nothing else.
+  // The key may sign only this plugin.
   expect([verified.manifest.id, verified.manifest.bundled]).toEqual([pluginId, false]);
 }
 
@@ -74,7 +74,7 @@ test('an archive with other bytes is refused, or gives the same package', async 
   await fc.assert(cases, { numRuns });
 });
 
-/** Puts another value into one place of a record, or a new one beside it. */
+/** Replaces one value somewhere in a record, or adds one. */
 function changed(value: unknown, steps: readonly number[], other: unknown): unknown {
   const [step, ...rest] = steps;
   if (step === undefined || typeof value !== 'object' || value === null) return other;
@@ -87,7 +87,7 @@ function changed(value: unknown, steps: readonly number[], other: unknown): unkn
 
 const steps = fc.array(fc.nat(20), { minLength: 1, maxLength: 5 });
 const other = fc.oneof(
-  // Minus zero has no text of its own.
+  // Through text and back, since JSON has no minus zero.
   fc.jsonValue().map((value): unknown => JSON.parse(JSON.stringify(value))),
   fc.constantFrom(
     'agent.codex',

@@ -2,15 +2,15 @@ import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PluginPackageFile } from './packageFormat.ts';
 
-/** Takes a millisecond, so that the pet stays smooth meanwhile. */
-const biteBytes = 256 * 1024;
+/** Takes about a millisecond, so that the pet moves smoothly meanwhile. */
+const chunkBytes = 256 * 1024;
 
-/** SHA-256 of all of them in a row. */
+/** SHA-256 of all parts, one after the other. */
 export async function digestOf(...parts: readonly Uint8Array[]): Promise<string> {
   const digest = createHash('sha256');
   for (const part of parts) {
-    for (let start = 0; start < part.length; start += biteBytes) {
-      digest.update(part.subarray(start, start + biteBytes));
+    for (let start = 0; start < part.length; start += chunkBytes) {
+      digest.update(part.subarray(start, start + chunkBytes));
       await nextTurn();
     }
   }
@@ -19,7 +19,7 @@ export async function digestOf(...parts: readonly Uint8Array[]): Promise<string>
 
 export const compareCodeUnits = (a: string, b: string): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0);
 
-/** One digest for a whole package, whatever the order of its files. */
+/** One digest for a whole package. The order of the files makes no difference. */
 export async function pluginPackageDigest(files: readonly PluginPackageFile[]): Promise<string> {
   const inOrder = [...files].sort((a, b) => compareCodeUnits(a.path, b.path));
   return digestOf(

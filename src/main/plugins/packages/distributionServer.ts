@@ -3,7 +3,7 @@ import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { FirstPartyRemoteDistributionError, type PluginCatalogEntry } from './catalog.ts';
 
-/** How the server of the plugins is asked. Whatever it answers, it costs no more time, memory or disk than it may. */
+/** Requests to the plugin server. Whatever it answers, time, memory and disk space are limited. */
 
 const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
   new FirstPartyRemoteDistributionError(...said);
@@ -17,7 +17,7 @@ export class DistributionServer {
     this.#timeoutMs = given.timeoutMs;
   }
 
-  /** The time limit counts until the last byte has come. */
+  /** The time limit includes reading the body. */
   async request(url: string, limit: number, pluginId: string | null = null): Promise<Response> {
     const response = await this.#ask(url, pluginId);
     try {
@@ -39,7 +39,7 @@ export class DistributionServer {
     const chunks: Uint8Array[] = [];
     let length = 0;
     try {
-      // Leaving the loop ends the answer.
+      // Leaving the loop cancels the response.
       for await (const chunk of response.body) {
         length += chunk.length;
         if (length > limit) throw refusal('RESPONSE_TOO_LARGE', null, '官方分发响应超过大小上限');
@@ -62,7 +62,7 @@ export class DistributionServer {
         redirect: 'error',
         credentials: 'omit',
         signal: AbortSignal.timeout(this.#timeoutMs),
-        // What was packed for the journey comes out with another size than the one that was announced.
+        // A compressed response would have another size than the catalog says.
         headers: { 'Cache-Control': 'no-store', 'Accept-Encoding': 'identity' },
       });
     } catch (error) {
@@ -71,7 +71,7 @@ export class DistributionServer {
   }
 }
 
-/** None when the server did not say. */
+/** Null when the server did not send it. */
 export function readContentLength(response: Response, limit: number, pluginId: string | null): number | null {
   const text = response.headers.get('content-length');
   if (text === null) return null;
@@ -83,7 +83,7 @@ export function readContentLength(response: Response, limit: number, pluginId: s
   throw refusal('RESPONSE_TOO_LARGE', pluginId, '官方插件分发响应超过允许大小');
 }
 
-/** Writes the answer into a new file, as far as it is what the catalog promises. */
+/** Writes the response into a new file. Throws when size or digest are not those in the catalog. */
 export async function writeVerifiedArchive(
   response: Response,
   path: string,
@@ -103,7 +103,7 @@ export async function writeVerifiedArchive(
   }
 }
 
-/** Lets through what the catalog promises, and fails when it is anything else. */
+/** Passes the chunks on, and throws when their size or digest is not that in the catalog. */
 async function* asPromised(
   chunks: AsyncIterable<Uint8Array>,
   pluginId: string,
@@ -123,7 +123,7 @@ async function* asPromised(
   }
 }
 
-/** An answer that nobody wants any more must not go on coming. */
+/** Stops the download of a response that nobody reads any more. */
 async function cancel({ body }: Response): Promise<void> {
   if (body && !body.locked) await body.cancel().catch(() => {});
 }

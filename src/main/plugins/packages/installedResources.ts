@@ -15,8 +15,8 @@ import {
 import { readExactTree, type TreeFlaw } from './resourceTree.ts';
 
 /**
- * What an installed plugin brings for the application, looked at anew each time. The signature says who made the
- * package; this says that it is the plugin which was reviewed, with all that is expected of it and nothing else.
+ * Verifies the files that an installed plugin brings for the application, each time they are needed. The signature says
+ * who made the package; this says that it is the reviewed plugin, with all the expected files and no others.
  */
 
 type ResourceCode =
@@ -65,7 +65,7 @@ export interface VerifiedPluginResources {
   readonly pluginId: string;
   readonly installId: string;
   readonly pluginVersion: string;
-  /** None for a plugin that brings nothing but its code. */
+  /** Null for a plugin that brings nothing but its code. */
   readonly rootDirectory: string | null;
   readonly resourceFiles: readonly string[];
   readonly resourceBytes: number;
@@ -78,13 +78,16 @@ export type ApplicationResources =
 
 type Contents = ReadonlyMap<string, Buffer>;
 
-/** Where the package for an application comes from. One that fails the check is never replaced by our own. */
+/**
+ * Finds the package for an application in its plugin or, if that is not installed and `allowBundledFallback`, in our
+ * own resources. Throws for a plugin that fails the check.
+ */
 export async function resolveApplicationResources(given: {
   pluginId: string;
   bundledAdapterResourcePath: string;
   allowBundledFallback: boolean;
   readInstalledPlugin(): Promise<InstalledPluginSnapshot | null>;
-  /** Throws for files that are not those which we made for the application. */
+  /** Throws unless the files are those that we made for the application. */
   assertIdentity(files: Contents): void;
 }): Promise<ApplicationResources> {
   const { bundledAdapterResourcePath, allowBundledFallback } = given;
@@ -123,7 +126,7 @@ const pngSignature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 export async function resolveVerifiedFeatureResources(
   pluginId: string,
   installed: InstalledPluginSnapshot,
-  /** Throws for a folder from which the pet would not speak. */
+  /** Throws for a folder whose texts are not valid. */
   assertContent: (folder: string) => void,
 ): Promise<VerifiedPluginResources> {
   const refuse = (code: ResourceCode, message: string, cause?: unknown) => {
@@ -174,7 +177,7 @@ async function readResources(
   };
 }
 
-/** Throws when something else is installed under this name than what was reviewed. */
+/** Throws unless the installed plugin is the reviewed one. */
 function describe(
   { Refusal, relativePackage }: Kind,
   pluginId: string,

@@ -5,7 +5,10 @@ import { CodedError } from '../../base/codedError.ts';
 import { mainEntry, uiEntry } from '../base/installedPlugin.ts';
 import { type PluginManifest, pluginIdSchema, signingKeyIdSchema, versionSchema } from '../base/manifest.ts';
 
-/** A plugin that travels: its own files below `payload/`, a list of all digests, and one signature for that list. */
+/**
+ * The format of a package: the plugin's own files below `payload/`, a list of all digests, and a signature of that
+ * list.
+ */
 
 export const packageSchemaVersion = 1;
 export const packageExtension = '.vantrel-plugin';
@@ -18,7 +21,7 @@ const megabyte = 1024 * kilobyte;
 
 export const pluginPackageLimits = {
   maxSignedFiles: 512,
-  /** With the list and its signature. */
+  /** Including the list and its signature. */
   maxFiles: 514,
   maxFileBytes: 8 * megabyte,
   maxTotalBytes: 64 * megabyte,
@@ -51,7 +54,7 @@ export const integritySchema = z.strictObject({
 });
 export type PluginIntegrityManifest = z.infer<typeof integritySchema>;
 
-/** How a package and a catalog are signed. */
+/** The signature file of a package or a catalog. */
 export const signatureSchema = z.strictObject({
   schemaVersion: z.literal(packageSchemaVersion),
   algorithm: z.literal('ed25519'),

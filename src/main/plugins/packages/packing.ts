@@ -14,7 +14,7 @@ import {
 } from './packageFormat.ts';
 import { catalogSignedMessage, packageSignedMessage } from './signatures.ts';
 
-/** How packages and their catalog are made. The application itself only reads them. */
+/** Makes packages and their catalog. The application itself only reads them. */
 
 export interface SigningKey {
   readonly keyId: string;
@@ -31,7 +31,7 @@ const signatureBytes = ({ keyId, privateKey }: SigningKey, message: Uint8Array) 
     signature: sign(null, message, privateKey).toString('base64'),
   });
 
-/** The plugin's own files and all that vouches for them. */
+/** Returns all files of a package: the plugin's own, the list of their digests, and its signature. */
 export function signPackage(
   manifest: PluginManifest,
   payload: readonly PluginPackageFile[],
@@ -60,11 +60,14 @@ export function signList(integrity: object, files: readonly PluginPackageFile[],
   return [{ path: integrityFile, bytes: list }, { path: signatureFile, bytes: signature }, ...files];
 }
 
-/** What stands beside a catalog and vouches for it. */
+/** The signature file of a catalog. */
 export const signCatalog = (catalogBytes: Uint8Array, key: SigningKey): Buffer =>
   signatureBytes(key, catalogSignedMessage(key.keyId, catalogBytes));
 
-/** The same files give the same bytes: nothing is compressed, and the first moment of all is the same in every zone. */
+/**
+ * The same files always give the same bytes. So nothing is compressed, and all dates are the earliest possible one,
+ * which is the same in every time zone.
+ */
 export function archivePackage(files: readonly PluginPackageFile[]): Promise<Buffer> {
   const zip = new ZipFile();
   for (const { path, bytes } of files) {

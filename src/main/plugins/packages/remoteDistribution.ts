@@ -35,7 +35,7 @@ const distributionRequestTimeoutMs = 15_000;
 const distributionMaxTimeoutMs = 60_000;
 const downloadPrefix = '.download-';
 
-export interface RemoteDistributionOptions extends SigningKeyMaps {
+export interface RemoteDistributionGiven extends SigningKeyMaps {
   readonly stateRootDirectory: string;
   readonly appVersion: string;
   readonly platform: PluginPlatform;
@@ -50,21 +50,23 @@ export interface RemoteDistributionOptions extends SigningKeyMaps {
 const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
   new FirstPartyRemoteDistributionError(...said);
 
-/** Knows what the maker of the pet offers, and brings it. Whatever the server does, the last good catalog stays in use. */
+/**
+ * Downloads the catalog of plugins, and the plugins in it. When the server fails, the last valid catalog stays in use.
+ */
 export class FirstPartyRemoteDistribution {
   readonly #host: { readonly appVersion: string; readonly platform: PluginPlatform };
   readonly #keys: SigningKeyMaps;
-  readonly #installer: RemoteDistributionOptions['installer'];
+  readonly #installer: RemoteDistributionGiven['installer'];
   readonly #entries: readonly DistributionEntry[];
   readonly #clock: Pick<Clock, 'now'>;
   readonly #server: DistributionServer;
-  readonly #log: RemoteDistributionOptions['log'];
+  readonly #log: RemoteDistributionGiven['log'];
   readonly #downloads: string;
   readonly #memory: PluginStorageScope;
   readonly #queue = new SerialQueue();
   #catalog: VerifiedCatalog | null = null;
 
-  constructor(given: RemoteDistributionOptions) {
+  constructor(given: RemoteDistributionGiven) {
     const { stateRootDirectory, appVersion, platform, catalogSigningKeys, packageSigningKeys, log } = given;
     const { timeoutMs = distributionRequestTimeoutMs, clock = systemClock } = given;
     const isTimeout = Number.isInteger(timeoutMs) && timeoutMs >= 1 && timeoutMs <= distributionMaxTimeoutMs;
@@ -89,7 +91,7 @@ export class FirstPartyRemoteDistribution {
     this.#memory = storage.scope('host.first-party-remote-distribution', 1);
   }
 
-  /** The last one that was believed. It may have expired. */
+  /** The last valid catalog. It may have expired. */
   currentCatalog(): VerifiedCatalog | null {
     return this.#catalog;
   }
@@ -110,7 +112,7 @@ export class FirstPartyRemoteDistribution {
     });
   }
 
-  /** It does not run by that. */
+  /** Does not start the plugin. */
   downloadAndInstall(pluginId: string): Promise<PluginInstallResult> {
     return this.#queue.run(() => {
       const entry = this.#offered(pluginId);
@@ -152,7 +154,7 @@ export class FirstPartyRemoteDistribution {
     }
   }
 
-  /** Also those of a program that was killed. */
+  /** Also those that a killed process has left. */
   async #removeDownloads(): Promise<void> {
     try {
       for (const name of await readdir(this.#downloads)) {
@@ -164,7 +166,7 @@ export class FirstPartyRemoteDistribution {
   }
 }
 
-/** The package must be the very one that the catalog lists, and able to do no more than was reviewed. */
+/** Throws unless the package is the one in the catalog, and declares no more than was reviewed. */
 function assertVerifiedPackage(
   { manifest, signer }: VerifiedPluginPackage,
   offered: PluginCatalogEntry,

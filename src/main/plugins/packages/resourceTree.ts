@@ -4,7 +4,10 @@ import { join } from 'node:path';
 /** What can be wrong with a folder of resources. */
 export type TreeFlaw = 'no folder' | 'a link' | 'closed' | 'other content' | 'no such file';
 
-/** Reads exactly these files. Refused are folders that hold more or less, links, and files that are empty or too large. */
+/**
+ * Reads exactly these files. Throws for folders that hold more or less, for links, and for files that are empty or too
+ * large.
+ */
 export async function readExactTree(
   root: string,
   { files, maxFileBytes }: { files: readonly string[]; maxFileBytes: number },
@@ -32,7 +35,7 @@ export async function readExactTree(
   return contents;
 }
 
-/** What has to lie directly in each folder, outer folders first. */
+/** The names that each folder must contain, outer folders first. */
 function foldersOf(files: readonly string[]): ReadonlyMap<string, ReadonlySet<string>> {
   const folders = new Map<string, Set<string>>();
   for (const file of files) {

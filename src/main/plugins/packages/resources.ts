@@ -8,7 +8,7 @@ export interface ApplicationResourceSpec {
   /** Below the application's own resources. */
   readonly resourceDirectory: string;
   readonly files: readonly string[];
-  /** What the link to the program takes: one of the files, or a folder. */
+  /** What the application's adapter installs: one of the files, or a folder. */
   readonly adapterResource: string;
   readonly maxFileBytes: number;
 }
@@ -80,11 +80,11 @@ export const applicationResourceSpecs: readonly ApplicationResourceSpec[] = [
 export const isReviewedApplicationPlugin = (pluginId: string): boolean =>
   applicationResourceSpecs.some((spec) => spec.pluginId === pluginId);
 
-/** The features and agents that left the application last. */
+/** The features and agents, which became packages in the last stage of the migration. */
 export const isReviewedFeaturePlugin = (pluginId: string): boolean =>
   pluginOwnershipCatalog.some(({ id, stage }) => id === pluginId && stage === 'g8.5');
 
-/** What the pet can say before anything newer has come, and the keys for that. */
+/** Texts that the pet says until it has downloaded newer ones, and the keys to verify those. */
 export const featureContentResourceFiles: readonly string[] = [
   'quotes/fallback-v1.json',
   'quotes/fallback-v1.provenance.json',
@@ -100,7 +100,7 @@ export const featureResourcePath = (pluginId: string): string => `payload/featur
 export const applicationResourcePath = (pluginId: string): string =>
   `payload/application-resources/${pluginId.slice('application.'.length)}`;
 
-/** Of a feature, below its folder in the package. Without any the folder must not be there. */
+/** Paths of a feature's files in its folder in the package. When there are none, the folder must not exist. */
 export function featureResourceFiles(pluginId: string): readonly string[] {
   if (isCharacterImagePlugin(pluginId)) return characterImageResourcePaths(pluginId);
   if (pluginId !== 'builtin.proactive-companion') return [];

@@ -2,7 +2,10 @@ import { createPublicKey, hash, KeyObject, verify } from 'node:crypto';
 import { decodeBase64 } from '../../base/base64.ts';
 import { PluginPackageV1Error } from './packageFormat.ts';
 
-/** What a signature covers begins with one of them, so that none counts for something that it was not made for. */
+/**
+ * Every signed message begins with one of these, so that the signature of a package is not valid for a catalog, and the
+ * other way round.
+ */
 const domains = {
   package: 'vantrel-pal/signed-plugin-package-1',
   catalog: 'vantrel-pal/signed-plugin-catalog-1',
@@ -11,7 +14,7 @@ const domains = {
 const signedMessage = (kind: keyof typeof domains, keyId: string, signed: Uint8Array) =>
   Buffer.concat([Buffer.from(`${domains[kind]}\0${keyId}\0`), signed]);
 
-/** `integrityBytes` as they stand in the package. */
+/** `integrityBytes`: the list of digests, exactly as it stands in the package. */
 export const packageSignedMessage = (keyId: string, integrityBytes: Uint8Array): Buffer =>
   signedMessage('package', keyId, integrityBytes);
 
@@ -39,12 +42,12 @@ const publicPem = /^\s*-----BEGIN PUBLIC KEY-----[A-Za-z\d+/=\s]+-----END PUBLIC
 
 function importKey(key: string | Uint8Array): KeyObject {
   if (typeof key !== 'string') return createPublicKey({ key: Buffer.from(key), format: 'der', type: 'spki' });
-  // A private key would be taken as well, and then ship with the application.
+  // `createPublicKey` would take a private key as well, and that would ship with the application.
   if (!publicPem.test(key)) throw new Error('信任根必须是Ed25519公钥');
   return createPublicKey(key);
 }
 
-/** By which a key is pinned. */
+/** The digest by which the application knows a trusted key. */
 export const fingerprintOf = (key: KeyObject): string => hash('sha256', key.export({ format: 'der', type: 'spki' }));
 
 export const isSignedBy = (key: KeyObject, message: Uint8Array, signature: Uint8Array): boolean =>

@@ -6,7 +6,7 @@ import { remoteOptionalPluginIds } from '../base/builtinManifests.ts';
 import type { TrustedSigningKeys } from './packageFormat.ts';
 import { fingerprintOf, importEd25519PublicKey } from './signatures.ts';
 
-/** The keys that the application was built with. Nothing else makes it believe a catalog or a package. */
+/** The public keys that the application was built with. Only what they have signed is valid. */
 
 export const signingKeyIdPattern = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 
@@ -90,7 +90,7 @@ export function toSigningKeyMaps({ catalogSigningKeys, packageSigningKeys }: Pro
   return { catalogSigningKeys: toMap(catalogSigningKeys), packageSigningKeys: toMap(packageSigningKeys) };
 }
 
-/** Throws for settings with which the application would not start, or never get a plugin. */
+/** Throws for settings that make the application fail at the start, or never find a plugin. */
 export function signingKeysOf({ host, ...keys }: PluginServer): SigningKeyMaps {
   const roots = validateProductTrustRoots({ schemaVersion: 1, ...keys });
   const isHost = host !== '' && URL.parse(`https://${host}/`)?.host === host;

@@ -8,7 +8,7 @@ import { signingKeyIdPattern } from './trustRoots.ts';
 const refusal = (message: string, cause?: unknown) =>
   new FirstPartyRemoteDistributionError('INVALID_TRUST_ROOT', null, message, cause);
 
-/** The same keys, imported once. Only those for packages may name plugins, and must. */
+/** Checks the keys and imports them once. Keys for packages must name the plugins that they may sign. */
 export function buildTrustedKeyMap(
   keys: TrustedSigningKeys,
   entries: readonly DistributionEntry[] = builtinDistributionManifest,

@@ -35,7 +35,7 @@ type Contents = ReadonlyMap<string, Uint8Array>;
 
 const refusal = (...said: ConstructorParameters<typeof PluginPackageV1Error>) => new PluginPackageV1Error(...said);
 
-/** Whether a package is genuine, whole and made for this application. The first doubt refuses it. */
+/** Checks that a package is genuine, complete and made for this application. Throws at the first fault. */
 export async function verifyPluginPackage(
   files: readonly PluginPackageFile[],
   host: PackageHost,

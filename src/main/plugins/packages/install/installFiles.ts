@@ -9,12 +9,12 @@ import { type PluginPackageFile, pluginPackageLimits } from '../packageFormat.ts
 import { type PluginInstallCode, PluginInstallV1Error } from './installFormat.ts';
 
 const maxStateBytes = 128 * 1024;
-/** Takes less time to read than to wait for. */
-const biteBytes = 64 * 1024;
+/** Smaller files are read synchronously, which takes less time than waiting for them. */
+const maxSyncBytes = 64 * 1024;
 
 export const isSameJson = (a: unknown, b: unknown) => canonicalizeJcs(a) === canonicalizeJcs(b);
 
-/** None for a missing file. */
+/** Null for a missing file. */
 export function readCanonicalStateFile<Content>(
   path: string,
   schema: z.ZodType<Content>,
@@ -34,7 +34,7 @@ export function readCanonicalStateFile<Content>(
   }
 }
 
-/** Whoever reads the file finds the old content or the new, whatever happens on the way. */
+/** Replaces the file as a whole: also after a crash it has the old content or the new. */
 export async function writeInstallStateFile(
   folder: string,
   name: 'state' | 'transaction',
@@ -77,7 +77,7 @@ export function assertRealFolder(path: string): void {
   throw new PluginInstallV1Error('INSTALLED_STATE_INVALID', '插件安装路径必须是普通目录', { path });
 }
 
-/** The files as they were packed. */
+/** Returns the files with their paths in the package. */
 export async function readInstalledPackageFiles(folder: string): Promise<PluginPackageFile[]> {
   assertRealFolder(folder);
   const { maxFiles, maxFileBytes, maxTotalBytes } = pluginPackageLimits;
@@ -93,7 +93,7 @@ export async function readInstalledPackageFiles(folder: string): Promise<PluginP
     const { size } = lstatSync(file);
     total += size;
     if (size > maxFileBytes || total > maxTotalBytes) throw invalid('已安装插件文件大小超过上限');
-    files.push({ path, bytes: size > biteBytes ? await readFile(file) : readFileSync(file) });
+    files.push({ path, bytes: size > maxSyncBytes ? await readFile(file) : readFileSync(file) });
   }
   return files;
 }

@@ -4,7 +4,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { uuidV4Pattern } from '../../base/installedPlugin.ts';
 import { pluginIdSchema, pluginPlatforms, signingKeyIdSchema, versionSchema } from '../../base/manifest.ts';
 
-/** What an installation writes down about itself, and what it answers. */
+/** The files in which the installer keeps its state, and its errors. */
 
 export const installerSchemaVersion = 1;
 
@@ -12,7 +12,7 @@ const schemaVersion = z.literal(installerSchemaVersion);
 const installId = z.string().regex(uuidV4Pattern);
 const moment = z.iso.datetime({ offset: true });
 
-/** Says which version counts: `state.json` of a plugin. */
+/** `state.json` of a plugin: which version is in use. */
 export const installStateSchema = z
   .strictObject({
     schemaVersion,
@@ -25,7 +25,7 @@ export const installStateSchema = z
   .refine(({ currentInstallId, previousInstallId }) => currentInstallId !== previousInstallId);
 export type PluginInstallState = z.infer<typeof installStateSchema>;
 
-/** Lies beside it as `transaction.json` while a version is being put in. */
+/** `transaction.json`, which lies beside it while a version is being installed. */
 export const installTransactionSchema = z.strictObject({
   schemaVersion,
   transactionId: installId,
@@ -38,7 +38,7 @@ export const installTransactionSchema = z.strictObject({
 });
 export type PluginInstallTransaction = z.infer<typeof installTransactionSchema>;
 
-/** What a version was when it was believed: its `install.json`. */
+/** `install.json` of a version: what was verified when it was installed. */
 export const installRecordSchema = z.strictObject({
   schemaVersion,
   installId,
@@ -48,7 +48,9 @@ export const installRecordSchema = z.strictObject({
   signerKeyId: signingKeyIdSchema,
   signerPublicKeySha256: sha256Digest,
   installedAt: moment,
-  /** It is held against this application for good, so that an update of the application takes no plugin away. */
+  /**
+   * Later checks use these values and not those of the running application, so that its updates make no plugin invalid.
+   */
   installedFor: z.strictObject({ appVersion: versionSchema, platform: z.enum(pluginPlatforms) }),
 });
 export type PluginInstallRecord = z.infer<typeof installRecordSchema>;
@@ -68,7 +70,7 @@ export type PluginInstallCode =
 
 export class PluginInstallV1Error extends CodedError<PluginInstallCode> {
   override readonly name = 'PluginInstallV1Error';
-  /** Where it is. */
+  /** The file or folder that is wrong. */
   readonly path: string | undefined;
 
   constructor(code: PluginInstallCode, message: string, { cause, path }: { cause?: unknown; path?: string } = {}) {

@@ -8,10 +8,10 @@ import { statusOf } from '../../../base/realFile.ts';
 import { readCanonicalStateFile } from './installFiles.ts';
 import { installerSchemaVersion, installLockOwnerSchema, PluginInstallV1Error } from './installFormat.ts';
 
-/** Those that this process holds. Any other lock with its number was left by a process that had the number before. */
+/** The locks that this process holds. Any other one with its id was left by an earlier process that had the same id. */
 const held = new Set<string>();
 
-/** Keeps other processes and other operations out. Nobody waits: whoever comes second is refused. */
+/** Keeps other processes and other operations out. Throws at once when the lock is taken. */
 export async function withInstallLock<Result>(
   root: string,
   disk: PatientDisk,
@@ -33,9 +33,9 @@ export async function withInstallLock<Result>(
 }
 
 /**
- * A lock is a folder with the name of its owner in it. It comes into its place by one renaming, which fails while
- * another one is there, and goes by the name of its owner, which is new for each: nobody can remove one that he has not
- * seen. Nothing is flushed, because after a power cut nobody holds a lock.
+ * A lock is a folder with one file in it, whose name is new for each owner. The folder is renamed into its place, which
+ * fails while another lock is there. It is removed by the name of its file, so nobody can remove a newer lock than the
+ * one he has read. Nothing is flushed, because after a power cut nobody holds a lock.
  */
 async function takeLock(lock: string, disk: PatientDisk): Promise<string> {
   const id = randomUUID();
@@ -57,7 +57,7 @@ async function takeLock(lock: string, disk: PatientDisk): Promise<string> {
   }
 }
 
-/** What was done is done: a lock that stays is taken by the next operation. */
+/** Errors are ignored: the work is done, and the next operation takes over a lock that stays. */
 async function remove(lock: string, owner: string, disk: PatientDisk): Promise<void> {
   try {
     await disk.remove(join(lock, owner));
@@ -67,12 +67,12 @@ async function remove(lock: string, owner: string, disk: PatientDisk): Promise<v
 
 const readOwners = (lock: string): string[] => (statusOf(lock) ? readdirSync(lock) : []);
 
-/** Clocks and disks tell the time a little differently. */
+/** The times of the clock and of `uptime` differ a little. */
 const toleranceMs = 1000;
 
 function isStale(path: string): boolean {
   const owner = readOwner(path);
-  // After a restart of the machine the number may belong to any program.
+  // After a restart of the machine the process id may belong to any program.
   const machineStart = Date.now() - uptime() * 1000;
   return (
     !owner ||

@@ -13,26 +13,26 @@ import { PluginInstallV1Error } from './installFormat.ts';
 import { withInstallLock } from './installLock.ts';
 import { type FoundPlugin, nothingFound, PluginFolder } from './pluginFolder.ts';
 
-export interface InstallRootOptions {
+export interface InstallRootGiven {
   readonly rootDirectory: string;
   readonly trustedKeys: TrustedSigningKeys;
   readonly log: Pick<Log, 'logError'>;
   readonly disk: PatientDisk;
 }
 
-/** A plugin that was moved out of the way, or a lock that nobody got. */
+/** Folders that wait for their removal: uninstalled plugins, and locks that were never taken. */
 const discarded = /^\.(uninstall|install-lock)-[0-9a-f-]{36}$/;
 
-/** The folder of all installed plugins. What is damaged or strange in it costs its own plugin at most, and the log names it. */
+/** The folder of all installed plugins. Damaged and unknown files are logged, and affect no other plugin. */
 export class InstallRoot {
-  readonly #given: InstallRootOptions;
+  readonly #given: InstallRootGiven;
   readonly #plugins: string;
-  /** The lock refuses whoever comes second. That is for other programs, not for our own parts. */
+  /** Our own operations wait for each other here. The lock, which refuses instead, is for other processes. */
   readonly #queue = new SerialQueue();
-  /** Each is logged once a run. */
+  /** What was logged already: each problem is logged once a run. */
   readonly #told = new Set<string>();
 
-  constructor(given: InstallRootOptions) {
+  constructor(given: InstallRootGiven) {
     this.#given = given;
     this.#plugins = join(given.rootDirectory, 'plugins');
   }
@@ -42,7 +42,9 @@ export class InstallRoot {
     return new PluginFolder(join(this.#plugins, pluginId), pluginId, { trustedKeys, disk, tell: this.#tell });
   }
 
-  /** Fails for a damaged plugin. Needs neither the lock nor room on the disk: tidying up may fail. */
+  /**
+   * Throws for a damaged plugin. Needs neither the lock nor free disk space: errors while tidying up are only logged.
+   */
   async read(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     return this.#queue.run(async () => {
       const found = await this.#look(pluginId);
@@ -54,8 +56,8 @@ export class InstallRoot {
   }
 
   /**
-   * Nobody else changes anything meanwhile, and what was cut short before is finished or undone. `replacesDamaged`: a
-   * damaged plugin is removed, instead of keeping the change from happening.
+   * Runs a change under the lock, after it has finished or undone an interrupted one. `replacesDamaged`: a damaged
+   * plugin is removed, instead of making the change fail.
    */
   async whileChanging<Result>(
     pluginId: string,
@@ -77,7 +79,7 @@ export class InstallRoot {
     });
   }
 
-  /** From the renaming on the plugin is gone, whole. */
+  /** Moves the plugin away by a single renaming, so it is never half there, and then deletes it. */
   async remove(pluginId: string): Promise<void> {
     const { rootDirectory, disk } = this.#given;
     await disk.rename(join(this.#plugins, pluginId), join(rootDirectory, `.uninstall-${randomUUID()}`));
@@ -85,7 +87,7 @@ export class InstallRoot {
   }
 
   async #look(pluginId: string): Promise<FoundPlugin> {
-    this.#nameStrangers();
+    this.#logStrangers();
     try {
       return await this.folderOf(pluginId).look();
     } catch (cause) {
@@ -112,13 +114,13 @@ export class InstallRoot {
     return statusOf(rootDirectory) ? readdirSync(rootDirectory).filter((name) => discarded.test(name)) : [];
   }
 
-  /** What cannot be removed now is in nobody's way, and goes next time. */
+  /** Errors are only logged: what stays is removed the next time. */
   async #removeDiscarded(): Promise<void> {
     const { rootDirectory, disk } = this.#given;
     try {
       const names = this.#findDiscarded();
       if (!names.length) return;
-      // After a power cut a plugin must not be back in its place with half of its files.
+      // The renaming is flushed first: a power cut must not bring a plugin back with half of its files.
       await disk.flushFolder(this.#plugins);
       await disk.flushFolder(rootDirectory);
       for (const name of names) await disk.removeFolder(join(rootDirectory, name));
@@ -128,7 +130,7 @@ export class InstallRoot {
     }
   }
 
-  #nameStrangers(): void {
+  #logStrangers(): void {
     if (!statusOf(this.#plugins)) return;
     for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
       if (entry.isDirectory() && dottedNamePattern.test(entry.name)) continue;

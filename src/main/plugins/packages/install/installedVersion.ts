@@ -8,7 +8,7 @@ import { installRecordSchema, type PluginInstallRecord, PluginInstallV1Error } f
 
 const code = 'INSTALLED_STATE_INVALID';
 
-/** Reads a version that lies on the disk, and believes it no more than on the day when it came. */
+/** Reads an installed version, and verifies it as strictly as when it was installed. */
 export async function readVersionDirectory(
   folder: string,
   trustedKeys: TrustedSigningKeys,
@@ -43,7 +43,7 @@ async function verifyAgain(
   }
 }
 
-/** What the record of a version says about its package. */
+/** What `install.json` says about the package. */
 export const describePackage = async (
   files: readonly PluginPackageFile[],
   { manifest, signer }: VerifiedPluginPackage,

@@ -7,7 +7,7 @@ import { hastyDisk, MortalDisk } from '../../../base/mortalDisk.fixture.ts';
 import { temporaryFolder } from '../../../base/temporaryFolder.fixture.ts';
 import { requireDistributionEntry } from '../../base/distribution.ts';
 import { archivePackage, signPackage } from '../packing.ts';
-import { PluginInstaller, type PluginInstallerOptions } from './installer.ts';
+import { PluginInstaller, type PluginInstallerGiven } from './installer.ts';
 
 const codex = 'agent.codex';
 const dsh = 'agent.dsh';
@@ -35,7 +35,7 @@ beforeEach(() => {
   logged = [];
 });
 
-const open = (disk: PatientDisk = hastyDisk, options: Partial<PluginInstallerOptions> = {}) =>
+const open = (disk: PatientDisk = hastyDisk, options: Partial<PluginInstallerGiven> = {}) =>
   new PluginInstaller({
     rootDirectory: root,
     appVersion: '0.5.0',
@@ -96,7 +96,7 @@ test('those who read within one operation share a look at the disk, until someth
   expect(await read()).toBeUndefined();
 });
 
-/** The maker has signed a file that leads out of the folder, and the archive has it under that name. */
+/** A correctly signed package with a file whose path leads out of its folder. */
 async function packEscape(): Promise<string> {
   const [outside, harmless] = ['payload/../../../../escaped', 'payload/aa/aa/aa/aa/escaped'];
   const { targetManifest } = requireDistributionEntry(codex);
@@ -138,7 +138,7 @@ const changes: [string, string[], Change, (string | undefined)[] | null][] = [
 test.each(changes)(
   'killed at any step of %s, a plugin is there as before or as after, and nothing is left over',
   async (_, installed, change, after) => {
-    // Its neighbour is checked by each operation.
+    // A second plugin, to see that no operation on the first one harms it.
     for (const archive of [neighbour, ...installed]) await open().installArchive(archive);
     const before = await versionsOf();
     const id = before ? await currentId() : '';
@@ -153,7 +153,7 @@ test.each(changes)(
       isKilled = disk.isDead;
       const found = await versionsOf();
       expect(isKilled ? [before, after] : [after], `killed at ${kills}: ${disk.steps.at(-1)}`).toContainEqual(found);
-      // A lock that was left there is taken by whoever needs it.
+      // A lock may stay: the next operation takes it over.
       expect(readdirSync(root).filter((name) => name !== '.install-lock')).toEqual(['plugins']);
       expect(readdirSync(join(root, 'plugins'))).toEqual(found ? [codex, dsh] : [dsh]);
       if (!found) continue;
@@ -279,7 +279,7 @@ test('what is damaged costs its own plugin, and what is strange nobody; both are
   await expect(open(undefined, { trustedKeys: new Map() }).readInstalledPlugin(codex)).rejects.toThrow('重新验签');
   expect(await open(undefined, { appVersion: '9.0.0' }).readInstalledPlugin(codex)).toEqual(snapshot);
 
-  // Of a version that nobody uses only the way back goes.
+  // A damaged previous version only makes the way back to it impossible.
   rmSync(join(snapshot.previous!.packageDirectory, 'payload/main.mjs'));
   expect(await versionsOf(codex)).toEqual(['1.1.0', undefined]);
   expect(await open().rollbackToPrevious(codex, installId)).toBeNull();
@@ -347,7 +347,7 @@ test('a lock keeps others out for as long as whoever holds it may live', async (
 
 test('nobody removes a lock that he has not seen', async () => {
   lockAs(2 ** 30, new Date());
-  // Both find it stale, and the other one is quicker.
+  // Both find the old lock stale, and the other process is quicker.
   const slow: PatientDisk = {
     ...hastyDisk,
     remove(path) {

@@ -19,10 +19,10 @@ import type { VerifiedPluginPackage } from '../packageFormat.ts';
 import { verifyPluginPackage } from '../verifyPackage.ts';
 import { describePackage, type PackageDescription } from './installedVersion.ts';
 import { installerSchemaVersion, type PluginInstallState, PluginInstallV1Error } from './installFormat.ts';
-import { InstallRoot, type InstallRootOptions } from './installRoot.ts';
+import { InstallRoot, type InstallRootGiven } from './installRoot.ts';
 import type { FoundPlugin, PluginFolder } from './pluginFolder.ts';
 
-export interface PluginInstallerOptions extends Omit<InstallRootOptions, 'disk'> {
+export interface PluginInstallerGiven extends Omit<InstallRootGiven, 'disk'> {
   readonly appVersion: string;
   readonly platform: PluginPlatform;
   readonly clock?: Pick<Clock, 'now'>;
@@ -34,17 +34,17 @@ type OnVerified = (verified: VerifiedPluginPackage) => void;
 const refusal = (...said: ConstructorParameters<typeof PluginInstallV1Error>) => new PluginInstallV1Error(...said);
 
 /**
- * Keeps packed plugins on the disk, each whole or not at all. It only changes files: nothing runs because it is installed.
- * Operations wait for each other; while another program is at work there, they are refused.
+ * Installs packed plugins on the disk, each as a whole or not at all. It starts none of them. Operations wait for each
+ * other, and throw while another process is at work there.
  */
 export class PluginInstaller {
-  readonly #given: PluginInstallerOptions;
+  readonly #given: PluginInstallerGiven;
   readonly #root: InstallRoot;
-  /** What several readers share, for as long as any of them is at it. */
+  /** What `readInstalledPlugin` has found, shared while any `lookOnce` runs. */
   readonly #seen = new Map<string, Promise<InstalledPluginSnapshot | null>>();
   #readers = 0;
 
-  constructor(given: PluginInstallerOptions) {
+  constructor(given: PluginInstallerGiven) {
     const { rootDirectory, appVersion, platform, disk = patientDisk } = given;
     if (!isAbsolute(rootDirectory)) throw refusal('INVALID_INSTALL_ROOT', '插件安装根目录必须是绝对路径');
     if (!isSemver(appVersion) || !pluginPlatforms.includes(platform)) {
@@ -68,7 +68,7 @@ export class PluginInstaller {
     return this.#install(archivePath, expectedPluginId, onVerified);
   }
 
-  /** None when there is no version to go back to. Both versions stay. */
+  /** Null when there is no version to go back to. Both versions stay on the disk. */
   async rollbackToPrevious(pluginId: string, expectedCurrentInstallId: string): Promise<PluginRollbackResult | null> {
     return this.#changeCurrent(pluginId, expectedCurrentInstallId, '回滚', async (old, oldState) => {
       if (!old.previous) return null;
@@ -85,7 +85,7 @@ export class PluginInstaller {
     });
   }
 
-  /** None when the plugin is not installed. What it has stored elsewhere stays. */
+  /** Null when the plugin is not installed. Data that it has stored elsewhere stays. */
   async uninstallPlugin(pluginId: string, expectedCurrentInstallId: string): Promise<PluginUninstallResult | null> {
     return this.#changeCurrent(pluginId, expectedCurrentInstallId, '卸载', async ({ current }) => {
       await this.#root.remove(pluginId);
@@ -93,13 +93,13 @@ export class PluginInstaller {
     });
   }
 
-  /** Removes a plugin that cannot be read. One that is whole stays. */
+  /** Removes a plugin if it is damaged. */
   async discardDamaged(pluginId: string): Promise<void> {
     assertPluginId(pluginId);
     await this.#whileChanging(pluginId, async () => {}, { replacesDamaged: true });
   }
 
-  /** Fails for a damaged plugin, which is in nobody else's way. */
+  /** Throws for a damaged plugin. Others can still be read. */
   async readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     assertPluginId(pluginId);
     const seen = this.#seen.get(pluginId) ?? this.#root.read(pluginId);
@@ -107,7 +107,10 @@ export class PluginInstaller {
     return seen;
   }
 
-  /** Each look at a plugin checks all of its files. Those who read within the operation share one, until a change. */
+  /**
+   * Reading a plugin checks all of its files. Within the operation that happens once for each plugin, until something
+   * changes.
+   */
   async lookOnce<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.#readers++;
     try {
@@ -118,7 +121,7 @@ export class PluginInstaller {
     }
   }
 
-  /** Touches nothing but the version that the caller has seen. */
+  /** Throws when the installed version is not the one that the caller has seen. */
   async #changeCurrent<Result>(
     pluginId: string,
     expectedInstallId: string,
@@ -161,7 +164,7 @@ export class PluginInstaller {
     return this.#whileChanging(pluginId, install, { replacesDamaged: true });
   }
 
-  /** What was seen before does not hold afterwards, whatever came of it. */
+  /** Forgets what was read before, also when the change fails. */
   #whileChanging<Result>(...given: Parameters<typeof InstallRoot.prototype.whileChanging<Result>>): Promise<Result> {
     return this.#root.whileChanging(...given).finally(() => this.#seen.clear());
   }
@@ -179,7 +182,7 @@ export class PluginInstaller {
     }
   }
 
-  /** What counts is what is there in the end: a step that failed may have done its work all the same. */
+  /** Reads the result from the disk, since a step that has thrown may have done its work all the same. */
   async #change(
     pluginId: string,
     installId: string,

@@ -27,10 +27,10 @@ import {
 } from './installFormat.ts';
 
 export interface FoundPlugin {
-  /** None when nothing is installed. */
+  /** Null when nothing is installed. */
   readonly state: PluginInstallState | null;
   readonly snapshot: InstalledPluginSnapshot | null;
-  /** What a step that was cut short has left. */
+  /** Paths that an interrupted change has left behind. */
   readonly leftovers: readonly string[];
 }
 
@@ -39,7 +39,7 @@ export const nothingFound: FoundPlugin = { state: null, snapshot: null, leftover
 interface Given {
   trustedKeys: TrustedSigningKeys;
   disk: PatientDisk;
-  /** For the log: damaged and strange files that stop nothing. */
+  /** Logs damaged and unknown files that do not stop the operation. */
   tell(error: PluginInstallV1Error): void;
 }
 
@@ -47,9 +47,9 @@ const transient = /^\.(staging-[0-9a-f-]{36}|(state|transaction)-[0-9a-f-]{36}\.
 const isExpected = (name: string) => ['state.json', 'transaction.json', 'versions'].includes(name);
 
 /**
- * All that is installed of one plugin. A version is complete before the state names it, and the state changes by a single
- * renaming; `recover` brings everything else in line with the state, after each change and after each interruption. Files
- * that nobody here has made stay where they are.
+ * The folder of one plugin. A version is complete before `state.json` names it, and that file is replaced by a single
+ * renaming. `recover` removes what an interrupted change has left, and runs after each change too. Unknown files stay
+ * where they are.
  */
 export class PluginFolder {
   readonly #id: string;
@@ -70,7 +70,7 @@ export class PluginFolder {
     this.#tell = given.tell;
   }
 
-  /** Changes nothing. Fails when what the state names is damaged. */
+  /** Changes nothing. Throws when the version in use is damaged. */
   async look(): Promise<FoundPlugin> {
     if (!statusOf(this.#path)) return nothingFound;
     assertRealFolder(this.#path);
@@ -84,7 +84,7 @@ export class PluginFolder {
 
   async clean({ leftovers }: FoundPlugin): Promise<void> {
     if (!leftovers.length) return;
-    // First the state is there to stay: one that came back after a power cut would name what goes now.
+    // The state is flushed first: after a power cut an older one could be back, and would name what is removed now.
     await this.#disk.flushFolder(this.#path);
     for (const leftover of leftovers) await this.#disk.removeFolder(leftover);
     for (const folder of new Set(leftovers.map(dirname))) await this.#disk.flushFolder(folder);
@@ -96,7 +96,7 @@ export class PluginFolder {
     return found;
   }
 
-  /** Puts in a version, up to the moment from which it counts. */
+  /** Writes a version, and then the state that names it. */
   async add(
     files: readonly PluginPackageFile[],
     record: PluginInstallRecord,
@@ -131,7 +131,7 @@ export class PluginFolder {
     await this.writeState(newState, id);
   }
 
-  /** `id` is new for each change. */
+  /** `id` is part of the temporary file's name, and new for each change. */
   writeState(state: PluginInstallState, id: string): Promise<void> {
     return writeInstallStateFile(this.#path, 'state', state, { id, disk: this.#disk });
   }
@@ -140,7 +140,7 @@ export class PluginFolder {
     for (const path of [this.#path, this.#versions]) await ensurePrivateInstallDirectory(path, this.#disk);
   }
 
-  /** The change has been made or it has not. With anything else, nobody knows what the state is worth. */
+  /** The state must be the one before or the one after the interrupted change. Any other cannot be trusted. */
   #assertJournal(journal: PluginInstallTransaction, state: PluginInstallState | null): void {
     const { pluginId, transactionId, stagingName, targetInstallId, oldState, newState } = journal;
     const refusal = (message: string) => new PluginInstallV1Error('RECOVERY_FAILED', message, { path: this.#journal });
@@ -162,7 +162,7 @@ export class PluginFolder {
       throw this.#invalid('插件版本目录身份与状态不一致', 'versions', id);
     };
     const current = await read(currentInstallId);
-    // A damaged version that nobody uses costs no more than the way back to it.
+    // A damaged previous version only makes the way back to it impossible.
     const previous =
       previousInstallId === null
         ? null
