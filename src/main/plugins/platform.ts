@@ -49,7 +49,7 @@ export interface PluginPlatformGiven<Agent extends AgentEvent, Discovery, Applic
   onReady?(services: PluginHostServices): void;
 }
 
-/** What downloaded plugins need of the current plugin host. */
+/** What fetched plugins need of the current plugin host. */
 export interface PluginHostServices {
   broker: CapabilityBroker;
   /** Connects callers with a plugin that runs in a process of its own. The returned function disconnects them. */

@@ -79,7 +79,7 @@ export interface Operation<Signature extends Method = Method> extends PluginColu
   /** Check of the answer before a plugin gets it. */
   readonly answers?: z.ZodType;
   /**
-   * For operations that add a listener: check of the news that come through a plugin. Without it listeners hear only
+   * For operations that add a listener: check of the news that comes through a plugin. Without it listeners hear only
    * whether the plugin is on.
    */
   readonly hears?: z.ZodType;

@@ -63,7 +63,7 @@ export const answerWindows: StartStep<Application> = (application) => {
   });
 };
 
-/** News are passed on before the first call is answered, so that a page misses none after its first question. */
+/** News is passed on before the first call is answered, so that a page misses none after its first question. */
 export const letPagesIn: StartStep<Application> = ({ features, push, connected }) => {
   forwardFeatureEvents(features, push);
   connected.resolve();

@@ -31,7 +31,7 @@ export interface Platform {
   /** Switches on what the user wants, after all features are connected. When it throws, nothing is on. */
   start(): Promise<void>;
   /**
-   * Starts the downloaded plugins, once, as soon as the pet is drawn: each of them needs a process. Afterwards every
+   * Starts the fetched plugins, once, as soon as the pet is drawn: each of them needs a process. Afterwards every
    * feature, agent and application that is on can be reached. Never rejects.
    */
   complete(): Promise<void>;

@@ -25,14 +25,14 @@ interface Given {
   resources: FeatureResources;
   /** The adapters of the applications. They are added after this object is made. */
   applications: { readonly [Id in ApplicationRuntimeId]?: ApplicationRuntimeAdapter };
-  /** Verifies all files of the plugin at each call. */
+  /** Verifies all files of the plugin. */
   readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
   /** The services of the current plugin host. "Retry" in the plugin center makes a new one. */
   getServices(): PluginHostServices | undefined;
   log: Pick<Log, 'logError'>;
 }
 
-/** Connects a downloaded plugin with its feature and its resources while its process runs. */
+/** Connects a fetched plugin with its feature and its resources while its process runs. */
 export class PluginLifecycle {
   readonly #given: Given;
   readonly #queue = new SerialQueue();

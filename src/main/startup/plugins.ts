@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type ApplicationRuntimeId, applicationRuntimeIds } from '../../shared/applicationRuntime.ts';
 import { systemClock } from '../../shared/clock.ts';
 import type { PluginLifecycleState } from '../../shared/plugins.ts';
-import type { AgentRuntimeId } from '../../shared/values.ts';
+import { type AgentRuntimeId, agentRuntimeIds } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { AgentRuntimeEvent } from '../agentRuntime/events.ts';
 import type { ApplicationDiscovery, ApplicationRuntimeAdapter } from '../applicationRuntime/adapter.ts';
@@ -22,7 +22,7 @@ import { createPluginHost, type PluginHostServices, type PluginPlatformGiven } f
 import { type PluginFeatureName, pluginFeatures } from '../ports/families.ts';
 import type { AnsweringFeatures, Feature } from '../ports/handles.ts';
 import type { FeatureResources } from './featureResources.ts';
-import { type Platform, withoutPlugins } from './platform.ts';
+import { type AgentAdapters, type Platform, withoutPlugins } from './platform.ts';
 import type { Run } from './run.ts';
 
 /** Only the type: the module is imported in builds with signing keys. */
@@ -132,27 +132,14 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
       if (!bridge) return feature.setActive(true);
     },
     agents(adapters) {
-      const bridgeTo = (runtime: AgentRuntimeId) => {
-        const bridge = new AgentBridge<AgentRuntimeEvent>(`agent.${runtime}`, tracker);
-        Object.assign(targets.agents, { [runtime]: { adapter: adapters[runtime], bridge } });
-        return bridge;
-      };
-      const bridges = {
-        codex: bridgeTo('codex'),
-        dsh: bridgeTo('dsh'),
-        qwenwork: bridgeTo('qwenwork'),
-        workbuddy: bridgeTo('workbuddy'),
-      };
-      return {
-        adapters: {
-          codex: bridges.codex.adapter,
-          dsh: bridges.dsh.adapter,
-          qwenwork: bridges.qwenwork.adapter,
-          workbuddy: bridges.workbuddy.adapter,
-        },
-        routers: bridges,
-        dshCallbacks: bridges.dsh.dshCallbacks,
-      };
+      const bridges = {} as Record<AgentRuntimeId, AgentBridge<AgentRuntimeEvent>>;
+      const bridged = {} as AgentAdapters;
+      for (const id of agentRuntimeIds) {
+        bridges[id] = new AgentBridge(`agent.${id}`, tracker);
+        bridged[id] = bridges[id].adapter;
+        Object.assign(targets.agents, { [id]: { adapter: adapters[id], bridge: bridges[id] } });
+      }
+      return { adapters: bridged, routers: bridges, dshCallbacks: bridges.dsh.dshCallbacks };
     },
     applications(adapters) {
       Object.assign(linkers, adapters);

@@ -1,4 +1,4 @@
-/** Refuses an operation of a plugin that is being switched off or changed. */
+/** Thrown for an operation of a plugin that is being switched off or changed. */
 export class PluginOperationBlockedError extends Error {
   override readonly name = 'PluginOperationBlockedError';
   readonly runtimeCode = 'DEPENDENCY_UNAVAILABLE';

@@ -18,7 +18,7 @@ export const isUserControllable = ({ id, bundled, required, disableable }: Plugi
 const countsAsActive = ({ state, canDisable }: PluginInstallation): boolean =>
   state === 'active' || (state === 'update-available' && canDisable);
 
-/** The states of all plugins at one moment, of the host's and of the downloaded ones. */
+/** The states of all plugins at one moment, of those in the host and of the fetched ones. */
 export class PluginStates {
   readonly #registry: ResolvedPluginRegistry;
   readonly #snapshot: PluginHostSnapshot | undefined;

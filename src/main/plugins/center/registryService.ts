@@ -89,7 +89,7 @@ export class PluginRegistryService {
     });
   }
 
-  /** Starts the downloaded plugins that the user has left on. Each needs a process, so this comes after the pet. */
+  /** Starts the fetched plugins that the user has left on. Each needs a process, so this comes after the pet. */
   startFetched(): Promise<void> {
     const { distribution, log } = this.#given;
     return this.#queue.run(async () => {

@@ -3,7 +3,7 @@ import type { DistributionOperation, PluginInstallation } from '../../../shared/
 import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base/localLifecycle.ts';
 import { compareSemver } from '../base/semver.ts';
 
-/** What is known of a plugin that can be downloaded. */
+/** What is known of a plugin that can be fetched. */
 export interface PluginRecord {
   lifecycle?: LocalPluginLifecycle;
   /** Undefined while nothing is installed, or its files cannot be read. */

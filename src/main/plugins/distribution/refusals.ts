@@ -1,6 +1,6 @@
 import { ProductPluginDistributionError } from '../base/productDistribution.ts';
 
-/** Turns errors of downloaded plugins into those that the plugin center can explain. */
+/** Turns errors of fetched plugins into those that the plugin center can explain. */
 
 export const refusal = (code: string, message: string, cause?: unknown) =>
   new ProductPluginDistributionError(code, message, cause);

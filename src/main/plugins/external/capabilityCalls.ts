@@ -9,7 +9,7 @@ interface NetworkAnswer {
   finalUrl: string;
 }
 
-/** All that a plugin can ask of the host, whoever answers. */
+/** The calls that a plugin in a process of its own can make to the host. */
 export type Capabilities = {
   readonly [Method in CapabilityMethod]: (...given: never[]) => Promise<unknown>;
 };
@@ -30,7 +30,7 @@ function bytesOf({ base64 }: Input): Uint8Array {
 
 const toBase64 = (bytes: unknown) => Buffer.from(bytes as Uint8Array).toString('base64');
 
-/** What does more than to pass the whole request on. */
+/** How some calls read their arguments from the payload. All others get the whole payload as their only argument. */
 const readers: { readonly [Method in CapabilityMethod]?: (input: Input) => unknown[] } = {
   readGrantedFile: (input) => [textOf(input, 'grantId')],
   writeGrantedFile: (input) => [textOf(input, 'grantId'), bytesOf(input)],
@@ -46,7 +46,7 @@ const answers: { readonly [Method in CapabilityMethod]?: (answer: unknown) => un
   },
 };
 
-/** Bytes travel as text. */
+/** Answers a call of the process. Messages are JSON, so bytes are sent as base64. */
 export async function dispatchCapabilityRequest(
   scope: Capabilities,
   method: CapabilityMethod,

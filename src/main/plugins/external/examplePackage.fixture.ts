@@ -13,7 +13,7 @@ import {
 export const pluginId = 'builtin.rest-screen';
 
 const both = (text: string) => ({ zh: text, en: text });
-/** One button. */
+/** A `ui.json` with one button. */
 export const exampleUi = canonicalizeJcs({
   schemaVersion: 1,
   contributions: [
@@ -28,15 +28,15 @@ export const exampleUi = canonicalizeJcs({
 });
 
 export interface ExamplePackage {
-  /** Its code. */
+  /** Text of `main.mjs`. */
   main?: string | Uint8Array;
-  /** What lies beside the code, and where links lead. */
+  /** Other files beside the code, and symbolic links with their targets. */
   files?: Record<string, string>;
   links?: Record<string, string>;
   version?: string;
 }
 
-/** Installed below `folder`, for tests that do not ask who signed it. */
+/** Writes a plugin below `folder` and returns it as installed. It has no signature. */
 export function examplePackage(folder: string, given: ExamplePackage): InstalledPluginSnapshot {
   const { main = 'export default {}', files = {}, links = {} } = given;
   const packageDirectory = mkdtempSync(join(folder, 'package-'));

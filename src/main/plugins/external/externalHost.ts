@@ -32,7 +32,7 @@ export interface ExternalPluginHostFailure {
   readonly errorCode: ExternalPluginHostCode;
 }
 
-export interface ExternalPluginHostOptions {
+export interface ExternalPluginGiven {
   readonly installed: InstalledPluginSnapshot;
   /** The program that runs the plugin. */
   readonly hostEntryPath: string;
@@ -41,11 +41,11 @@ export interface ExternalPluginHostOptions {
   readonly timeoutMs?: number | undefined;
 }
 
-interface ExternalPluginHostGiven extends ExternalPluginHostOptions {
-  /** Asked anew for each call, so that a plugin that runs on reaches the host that runs now. */
+interface ExternalPluginHostGiven extends ExternalPluginGiven {
+  /** Asked at each call, so that a plugin that keeps running reaches the current plugin host. */
   readonly capabilityBroker: { scope(pluginId: string): Capabilities };
   readonly clock?: Pick<Clock, 'after' | 'now'>;
-  /** Hears of the first failure of each start. */
+  /** Called for the first failure after each start. */
   onFailure?(failure: ExternalPluginHostFailure): void;
 }
 
@@ -125,7 +125,7 @@ export class ExternalPluginHost {
     });
   }
 
-  /** Always ends with no process, asked first and then ended. */
+  /** Asks the process to end, and kills it if it does not. */
   stop(): Promise<ExternalPluginHostSnapshot> {
     return this.#queue.run(async () => {
       const process = this.#process;
@@ -136,7 +136,7 @@ export class ExternalPluginHost {
           await this.#send({ type: 'shutdown' });
           await process.whenExited();
         } catch {
-          // Then it is ended.
+          // The process is killed below.
         }
         process.end();
       }
@@ -146,7 +146,7 @@ export class ExternalPluginHost {
     });
   }
 
-  /** Waits for nothing that the plugin does. */
+  /** Kills the process without waiting for the plugin. */
   terminateForSafety(code: ExternalPluginHostCode): Promise<ExternalPluginHostSnapshot> {
     return this.#queue.run(() => {
       this.#process?.end(code);
@@ -174,7 +174,7 @@ export class ExternalPluginHost {
     return this.snapshot();
   }
 
-  /** Its real path: the process may read nothing else. */
+  /** Returns the real path of the package, since the process may read nothing else. */
   async #findPackage(): Promise<string> {
     const { installed, hostEntryPath } = this.#given;
     const { entrypoints, packageDirectory } = installed.current;
@@ -233,7 +233,7 @@ export class ExternalPluginHost {
     const process = this.#process;
     this.#requests++;
     const answer = await process?.sendRequest(`h-${this.#requests}`, request);
-    // It may have answered and failed in one breath.
+    // The process may have failed right after its answer.
     if (!process || process !== this.#process) throw refusal('PROCESS_EXITED', '插件宿主不存在');
     return answer;
   }
@@ -242,7 +242,7 @@ export class ExternalPluginHost {
     return this.#send({ type: 'invoke', ...fields });
   }
 
-  /** A plugin that does not do what it is told does not go on. */
+  /** Ends the process when the hook fails. */
   async #invokeGuarded(fields: Omit<ExternalHostInvokeMessage, 'type'>): Promise<void> {
     try {
       await this.#invoke(fields);
@@ -270,7 +270,7 @@ export class ExternalPluginHost {
     return error;
   }
 
-  /** What follows a failure says nothing new. */
+  /** Only the first failure counts: those after it are its consequences. */
   #fail(errorCode: ExternalPluginHostCode): void {
     const failedFrom = this.#state;
     if (failedFrom === 'failed') return;
@@ -281,7 +281,7 @@ export class ExternalPluginHost {
     try {
       this.#given.onFailure?.(deepFreeze({ ...this.#identity(), failedFrom, errorCode }));
     } catch {
-      // Whoever listens has to look after himself.
+      // An error of the listener does not concern the plugin.
     }
   }
 }

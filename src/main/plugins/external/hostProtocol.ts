@@ -1,4 +1,4 @@
-/** What the application and the process of a plugin say to each other: the requests of one side, the answers of the other. */
+/** The messages between the application and the process of a plugin. */
 
 export const protocolVersion = 1;
 export const maxMessageBytes = 16 * 2 ** 20;
@@ -6,11 +6,11 @@ export const maxMessageBytes = 16 * 2 ** 20;
 export const lifecycleOperations = ['register', 'activate', 'pause', 'resume', 'deactivate', 'dispose'] as const;
 export type LifecycleOperation = (typeof lifecycleOperations)[number];
 
-/** All that the code of a plugin can answer to. */
+/** The functions that the code of a plugin can provide. */
 export const runtimeHooks = [...lifecycleOperations, 'onUiAction'] as const;
 export type RuntimeHook = (typeof runtimeHooks)[number];
 
-/** What the process can ask of the application. */
+/** The calls that the process can make to the application. */
 export const capabilityMethods = [
   'readGrantedFile',
   'writeGrantedFile',
@@ -32,7 +32,7 @@ export type CapabilityMethod = (typeof capabilityMethods)[number];
 export const hostRequestId = /^h-[1-9]\d*$/;
 export const capabilityRequestId = /^c-[1-9]\d*$/;
 
-/** What the user pressed. */
+/** The button that the user has pressed. */
 export interface PluginUiActionRequest {
   readonly contributionId: string;
   readonly actionId: string;

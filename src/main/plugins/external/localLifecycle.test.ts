@@ -15,12 +15,12 @@ import { capabilityMethods } from './hostProtocol.ts';
 import { FirstPartyLocalLifecycle } from './localLifecycle.ts';
 import { ExternalPluginSafetySupervisor, type SupervisedBroker } from './safetySupervisor.ts';
 
-/** Does what it is told, until it crashes. */
+/** A process that answers every request, until it crashes. */
 class ObedientProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
   pid: number | undefined = 1;
   readonly heard: Record<string, unknown>[] = [];
   refuses: string | undefined;
-  /** After so many messages it is killed: before it answers the last one, or just after. */
+  /** Number of the message at which it crashes: before its answer or, with `answersLast`, after it. */
   diesAt = Number.POSITIVE_INFINITY;
   answersLast = false;
 
@@ -73,7 +73,7 @@ const brokerCalled = (name: string): SupervisedBroker => {
 
 const reviewed = requireDistributionEntry(pluginId).targetManifestSecurityProfileSha256;
 
-/** The application starts anew, with what lies on the disk. */
+/** Starts the application again, with the same files. */
 function open(expectedManifestContractSha256 = reviewed) {
   const log = { logError() {} };
   const storage = new PluginStorageManager({ rootDirectory: join(folder, 'state'), clock, log, disk });
@@ -162,7 +162,7 @@ test.each([
   const { plugin: later } = open();
   const restored = await later.restoreEnabled().catch(({ code }) => code);
   expect(restored).toEqual(refusal ?? expect.objectContaining({ hostState: 'active' }));
-  // Whoever switches it on himself gets it.
+  // The user can switch it on again all the same.
   await later.disable();
   expect(await later.enable()).toMatchObject({ hostState: 'active' });
 });

@@ -18,7 +18,7 @@ import type { LocalPluginLifecycle, LocalPluginLifecycleSnapshot } from '../base
 import { type PluginManifest, signingKeyIdSchema } from '../base/manifest.ts';
 import { PluginError } from '../base/pluginError.ts';
 import { PluginStorageError, type PluginStorageManager, type PluginStorageScope } from '../base/storage.ts';
-import type { ExternalPluginHostOptions, ExternalPluginHostSnapshot } from './externalHost.ts';
+import type { ExternalPluginGiven, ExternalPluginHostSnapshot } from './externalHost.ts';
 import type { ExternalPluginDiagnosticEntry, ExternalPluginSafetySupervisor } from './safetySupervisor.ts';
 
 type LocalPluginLifecycleCode =
@@ -55,9 +55,9 @@ export interface LocalPluginInstaller {
   uninstallPlugin(pluginId: string, currentInstallId: string): Promise<PluginUninstallResult | null>;
 }
 
-interface LocalPluginLifecycleGiven extends Omit<ExternalPluginHostOptions, 'installed'> {
+interface LocalPluginLifecycleGiven extends Omit<ExternalPluginGiven, 'installed'> {
   readonly pluginId: string;
-  /** Whoever else signed a package, and whatever else it may do, it is not this plugin. */
+  /** The key that must have signed the package, and the digest of the permissions that it must have. */
   readonly expectedSignerKeyId: string;
   readonly expectedSignerPublicKeySha256: string;
   readonly expectedManifestContractSha256: string;
@@ -70,7 +70,7 @@ interface LocalPluginLifecycleGiven extends Omit<ExternalPluginHostOptions, 'ins
 
 const entrySchema = z.strictObject({
   enabled: z.boolean(),
-  /** Of the version that the user switched on or off. Another one starts switched off. */
+  /** The version that `enabled` is about. Any other one is off. */
   installId: z.string().regex(uuidV4Pattern),
   version: z.string().min(1).max(64),
   changedAt: z.iso.datetime({ offset: true }),
@@ -89,9 +89,9 @@ const isActive = (row: ExternalPluginDiagnosticEntry | undefined) =>
   row !== undefined && row.hostState !== 'stopped' && row.hostState !== 'failed';
 
 /**
- * Switches one installed plugin on and off. An installed version does nothing until the user wants it, and changes only
- * while it does not run. Who signed it and what it may do counts when it is taken over and when it starts: after an
- * update of the application it may have to stay off, and can still be updated and removed.
+ * Switches one installed plugin on and off. An installed version does nothing until the user switches it on, and is
+ * changed only while it does not run. Signer and permissions are checked when a version is taken over and when it
+ * starts: after an update of the application it may have to stay off, and can still be updated and removed.
  */
 export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
   readonly #given: LocalPluginLifecycleGiven;
@@ -156,7 +156,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
     });
   }
 
-  /** First it is off for good, then it stops. */
+  /** Saves the choice before it ends the process, so that a crash in between does not bring the plugin back. */
   disable(): Promise<LocalPluginLifecycleSnapshot> {
     return this.#queue.run(async () => {
       const installed = await this.#requireInstalled();
@@ -182,7 +182,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
       this.#assertBound(entry, installed);
       await this.#assertInactive();
       const { previous, current } = installed;
-      // Afterwards it would be too late to refuse.
+      // Checked before the rollback, which cannot be refused afterwards.
       if (previous) this.#assertPinned({ pluginId: installed.pluginId, current: previous });
       const rollback = await this.#given.installer.rollbackToPrevious(this.#given.pluginId, current.installId);
       if (!rollback) throw this.#error('ROLLBACK_UNAVAILABLE', '没有可回滚的已验证上一版本');
@@ -289,7 +289,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
     if (isActive(await this.#diagnose())) throw this.#error('PLUGIN_RUNNING', '插件宿主运行中，拒绝更改安装版本');
   }
 
-  /** Takes over the version, switched off, whatever was wanted of another one. */
+  /** Takes over a version. It is off, even if another one was on. */
   async #adopt(
     installed: InstalledPluginSnapshot,
     entry: LocalPluginLifecycleEntry | undefined,
@@ -307,7 +307,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
     this.#given.safetySupervisor.replaceInactiveRegistration({ installed, processSpawner, hostEntryPath, timeoutMs });
   }
 
-  /** Whoever switches a plugin on wants to see it try, however often it has failed. */
+  /** `isByHand`: starts even a plugin that has failed too often. */
   async #start(installed: InstalledPluginSnapshot, isByHand: boolean): Promise<void> {
     const { safetySupervisor, pluginId } = this.#given;
     await this.#assertInactive();
@@ -328,7 +328,7 @@ export class FirstPartyLocalLifecycle implements LocalPluginLifecycle {
         const { data } = await this.#storage.read(emptyState);
         return stateSchema.parse(data).plugins[this.#given.pluginId];
       } catch (error) {
-        // A damaged document knows nobody any more, and makes room for a new one.
+        // A damaged document counts as empty. The next change replaces it.
         if (error instanceof PluginStorageError && error.code === 'CORRUPT_STORAGE') return undefined;
         throw error;
       }

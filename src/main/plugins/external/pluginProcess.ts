@@ -61,24 +61,27 @@ type CapabilityRequest = Extract<ChildMessage, { type: 'capability-request' }>;
 
 interface PluginProcessGiven {
   readonly process: UtilityProcess;
-  /** For each answer, and for the start and the end. */
+  /** For each answer, and for the start and the end of the process. */
   readonly timeoutMs: number;
   readonly clock: Pick<Clock, 'after' | 'now'>;
-  /** Does what the plugin asks for. */
+  /** Answers a call of the plugin. */
   serve(method: CapabilityMethod, payload: unknown): Promise<unknown>;
   /** The process has ended by itself, or had to be ended. */
   onFailure(code: ExternalPluginHostCode): void;
 }
 
-/** What one process may say within a second. No plugin needs nearly as much, and the pet has other things to do. */
+/**
+ * Messages that a process may send within a second. No plugin needs nearly as many, and reading them takes the pet's
+ * time.
+ */
 const maxMessages = 1000;
 
-/** The process of a plugin, for as long as it is there. What it says gets no further than here unchecked. */
+/** The running process of a plugin. It checks every message from there before anybody else sees it. */
 export class PluginProcess {
   readonly #given: PluginProcessGiven;
-  /** By the id of a request; "spawn" and "exit" are awaited in the same way. */
+  /** Pending answers, by the id of the request. "spawn" and "exit" are awaited in the same way. */
   readonly #awaited = new Map<string, Pick<PromiseWithResolvers<unknown>, 'resolve' | 'reject'>>();
-  readonly #deaf: Off;
+  readonly #stopListening: Off;
   readonly #heard = { since: 0, messages: 0 };
   #isSpawned: boolean;
   #isOver = false;
@@ -91,7 +94,7 @@ export class PluginProcess {
       this.#isSpawned
         ? failure('PROCESS_EXITED', '插件宿主连接已结束', cause)
         : failure('SPAWN_FAILED', complaint, cause);
-    this.#deaf = together(
+    this.#stopListening = together(
       process.on('message', (message) => this.#hear(message)),
       process.on('spawn', () => this.#awaited.get('spawn')?.resolve(null)),
       process.on('exit', () => {
@@ -112,7 +115,7 @@ export class PluginProcess {
     this.#isSpawned = true;
   }
 
-  /** After the request to end: from now on that is no failure. */
+  /** To be called after the request to end. From then on the end of the process is no failure. */
   async whenExited(): Promise<void> {
     if (this.pid !== null) await this.#wait('exit', '插件宿主退出超时');
   }
@@ -121,7 +124,7 @@ export class PluginProcess {
     if (this.#isOver) throw failure('PROCESS_EXITED', '插件宿主不存在');
     const message = { schemaVersion: protocolVersion, requestId, ...request };
     const bounded = toBoundedJson(message, maxMessageBytes);
-    // The first answer comes from a program that still has to be read, on a machine that may just be starting itself.
+    // The first answer takes longer: the program has to be loaded, perhaps while the machine itself is starting.
     const turns = request.type === 'initialize' ? 5 : 1;
     const answer = this.#wait(requestId, '插件宿主响应超时', turns);
     try {
@@ -140,7 +143,7 @@ export class PluginProcess {
   #end(error: Error): void {
     if (this.#isOver) return;
     this.#isOver = true;
-    this.#deaf();
+    this.#stopListening();
     for (const { reject } of this.#awaited.values()) reject(error);
     this.#given.process.kill();
   }
@@ -183,7 +186,7 @@ export class PluginProcess {
     if (heard.messages > maxMessages) throw new Error('Too many messages');
   }
 
-  /** What comes too late is awaited by nobody. */
+  /** An answer that comes too late is ignored. */
   #settle({ requestId, ok, result = null, errorCode }: Response): void {
     const awaited = this.#awaited.get(requestId);
     if (ok) awaited?.resolve(result);

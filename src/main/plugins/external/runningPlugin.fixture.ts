@@ -17,7 +17,10 @@ import { ExternalPluginProcessSpawner } from './processSpawner.ts';
 const [command = '', ...rest] = bubblewrap(['true'], []);
 const isWallPossible = spawnSync(command, rest).status === 0;
 
-/** What can stand around a plugin: Node's permissions alone or, unless this system forbids it, the system's wall as well. */
+/**
+ * What a plugin can be shut in by: Node's permissions alone or, unless this system forbids it, the system's wall as
+ * well.
+ */
 export const surroundings: [name: string, wall?: Wall][] = [
   ['permissions alone'],
   ...(isWallPossible ? [['the wall', bubblewrap] satisfies [string, Wall]] : []),
@@ -26,11 +29,11 @@ export const surroundings: [name: string, wall?: Wall][] = [
 interface RunningPlugin extends Omit<ExamplePackage, 'main'> {
   timeoutMs?: number;
   wall?: Wall | undefined;
-  /** In place of the one that runs plugins. */
+  /** Text of a program that runs in place of the real one. */
   program?: string;
 }
 
-/** Plugins in real processes, each with an application around it. For one test file. */
+/** Starts plugins in real processes, with a stand-in for the application. To be called once in a test file. */
 export function runPlugins(pluginProgram: BuildOptions) {
   const folder = temporaryFolder({ until: afterAll });
   const hostEntryPath = join(folder, 'host.mjs');
@@ -39,7 +42,7 @@ export function runPlugins(pluginProgram: BuildOptions) {
   const hosts: ExternalPluginHost[] = [];
   afterEach(() => Promise.all(hosts.splice(0).map((host) => host.terminateForSafety('INVALID_STATE'))));
 
-  /** `told` is what the plugin asked for. */
+  /** `told`: the calls that the plugin has made. */
   function hostOf(main: string | Uint8Array, options: RunningPlugin = {}) {
     const told: unknown[][] = [];
     const failures: ExternalPluginHostFailure[] = [];

@@ -26,7 +26,7 @@ export class ExternalPluginSafetyV1Error extends PluginError<ExternalPluginSafet
   override readonly name = 'ExternalPluginSafetyV1Error';
 }
 
-/** So many failures within so much time, of whatever version, and the plugin stays off until somebody says otherwise. */
+/** After so many failures within this time, of any version, a plugin stays off until the user switches it on again. */
 export const failureWindowMs = 600_000;
 export const failureThreshold = 3;
 export const maxPlugins = 128;
@@ -82,7 +82,7 @@ const newRecord = (pluginVersion: string): ExternalPluginSafetyRecord => ({
 
 const isCounted = (code: string): code is (typeof countedCodes)[number] => countedCodes.some((known) => known === code);
 
-/** What is remembered of the plugins that failed, from one start of the application to the next. */
+/** Stores the failures of plugins, so that they count from one start of the application to the next. */
 export class ExternalPluginSafetyRepository {
   readonly #scope: PluginStorageScope;
   readonly #clock: Pick<Clock, 'now'>;
@@ -118,7 +118,7 @@ export class ExternalPluginSafetyRepository {
     });
   }
 
-  /** Also a damaged state makes room for this one. */
+  /** Also replaces a damaged state. */
   resetCircuit(pluginId: string, pluginVersion: string): Promise<ExternalPluginSafetyState> {
     const reset = (record: ExternalPluginSafetyRecord) =>
       Object.assign(record, { pluginVersion, failures: [], circuitOpenedAt: null });

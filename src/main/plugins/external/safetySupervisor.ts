@@ -9,9 +9,9 @@ import { isSemver } from '../base/semver.ts';
 import type { PluginStorageManager } from '../base/storage.ts';
 import type { Capabilities } from './capabilityCalls.ts';
 import {
+  type ExternalPluginGiven,
   ExternalPluginHost,
   type ExternalPluginHostFailure,
-  type ExternalPluginHostOptions,
   type ExternalPluginHostSnapshot,
 } from './externalHost.ts';
 import {
@@ -27,7 +27,7 @@ import {
   momentOf,
 } from './safetyState.ts';
 
-/** The broker of the plugin host that runs now. */
+/** What is used of the current plugin host's broker. */
 export interface SupervisedBroker {
   scope(pluginId: string): Capabilities;
   revokePlugin(pluginId: string): void;
@@ -61,7 +61,7 @@ export interface ExternalPluginSafetyDiagnostics {
 }
 
 interface Registered {
-  readonly options: ExternalPluginHostOptions;
+  readonly given: ExternalPluginGiven;
   readonly pluginVersion: string;
   host: ExternalPluginHost | null;
 }
@@ -73,7 +73,10 @@ const refusal = (code: ExternalPluginSafetyCode, pluginId: string | null, messag
 
 const isRunning = ({ host }: Registered) => host !== null && !['stopped', 'failed'].includes(host.snapshot().state);
 
-/** Starts and ends the processes of all plugins, and leaves alone those that keep failing or may not run. */
+/**
+ * Starts and ends the processes of all plugins. It does not start those that keep failing or have lost their
+ * permissions.
+ */
 export class ExternalPluginSafetySupervisor {
   readonly #resolveBroker: () => SupervisedBroker;
   readonly #clock: Pick<Clock, 'after' | 'now'>;
@@ -85,7 +88,7 @@ export class ExternalPluginSafetySupervisor {
   readonly #log: Pick<Log, 'logError'>;
 
   constructor(given: {
-    /** Its scopes belong to nobody else. */
+    /** For the supervisor alone. */
     storage: Pick<PluginStorageManager, 'scope'>;
     /** Asked each time: the plugin host may have been replaced. */
     resolveBroker: () => SupervisedBroker;
@@ -98,23 +101,23 @@ export class ExternalPluginSafetySupervisor {
     this.#repository = new ExternalPluginSafetyRepository(given.storage, this.#clock);
   }
 
-  /** Tells of each plugin that did not start, or ended by itself. */
+  /** Calls the listener for each plugin that did not start, or whose process has ended by itself. */
   onFailure(listener: (failure: ExternalPluginHostFailure) => void): Off {
     return this.#news.on('failure', listener);
   }
 
-  register(options: ExternalPluginHostOptions): void {
-    const { pluginId } = options.installed;
-    assertInstalled(options);
+  register(given: ExternalPluginGiven): void {
+    const { pluginId } = given.installed;
+    assertInstalled(given);
     if (this.#registrations.has(pluginId)) throw refusal('DUPLICATE_PLUGIN', pluginId, 'external plugin重复注册');
-    this.#register(options);
+    this.#register(given);
   }
 
-  replaceInactiveRegistration(options: ExternalPluginHostOptions): void {
-    assertInstalled(options);
-    const old = this.#registrations.get(options.installed.pluginId);
+  replaceInactiveRegistration(given: ExternalPluginGiven): void {
+    assertInstalled(given);
+    const old = this.#registrations.get(given.installed.pluginId);
     if (old) assertInactive(old);
-    this.#register(options);
+    this.#register(given);
   }
 
   start(pluginId: string): Promise<ExternalPluginHostSnapshot> {
@@ -124,7 +127,7 @@ export class ExternalPluginSafetySupervisor {
       assertMayStart(pluginId, await this.#repository.read());
       if (isRunning(registered)) throw refusal('INVALID_STATE', pluginId, 'external plugin已经启动');
       const host = new ExternalPluginHost({
-        ...registered.options,
+        ...registered.given,
         capabilityBroker: { scope: (id) => this.#resolveBroker().scope(id) },
         clock: this.#clock,
         onFailure: (failure) => this.#note(failure),
@@ -172,12 +175,15 @@ export class ExternalPluginSafetySupervisor {
     });
   }
 
-  /** Nothing starts by that. */
+  /** Starts no plugin. */
   leaveSafeMode(): Promise<ExternalPluginSafetyDiagnostics> {
     return this.#thenDiagnose(() => this.#repository.setSafeMode(false));
   }
 
-  /** Lets a plugin start again that has failed too often. Where nobody knows any more what has failed, all begin anew. */
+  /**
+   * Lets a plugin start again that has failed too often. If the stored failures are damaged, those of all plugins are
+   * forgotten.
+   */
   resetCircuit(pluginId: string): Promise<ExternalPluginSafetyDiagnostics> {
     return this.#thenDiagnose(async () => {
       await this.#failuresStored();
@@ -203,7 +209,7 @@ export class ExternalPluginSafetySupervisor {
     });
   }
 
-  /** `grant` gives the plugin anew what it needs: nothing of what it had comes back by itself. */
+  /** `grant` gives the plugin its rights again: none of them come back by themselves. */
   reauthorizePermissions(
     pluginId: string,
     grant: (broker: SupervisedBroker) => unknown,
@@ -227,7 +233,7 @@ export class ExternalPluginSafetySupervisor {
     });
   }
 
-  /** Ids, versions, states, codes and times, and nothing else: it may be shown to anybody. */
+  /** Only ids, versions, states, codes and times, so that it may be shown to anybody. */
   diagnostics(): Promise<ExternalPluginSafetyDiagnostics> {
     return this.#thenDiagnose(() => {});
   }
@@ -248,12 +254,12 @@ export class ExternalPluginSafetySupervisor {
     });
   }
 
-  #register(options: ExternalPluginHostOptions): void {
-    const { pluginId, current } = options.installed;
+  #register(given: ExternalPluginGiven): void {
+    const { pluginId, current } = given.installed;
     if (!this.#registrations.has(pluginId) && this.#registrations.size >= maxPlugins) {
       throw refusal('INVALID_PLUGIN', pluginId, 'external plugin注册数量超过上限');
     }
-    this.#registrations.set(pluginId, { options, pluginVersion: current.version, host: null });
+    this.#registrations.set(pluginId, { given, pluginVersion: current.version, host: null });
   }
 
   #registered(pluginId: string): Registered {
@@ -334,7 +340,7 @@ export class ExternalPluginSafetySupervisor {
   }
 }
 
-function assertInstalled({ installed: { pluginId, current } }: ExternalPluginHostOptions): void {
+function assertInstalled({ installed: { pluginId, current } }: ExternalPluginGiven): void {
   if (!dottedNamePattern.test(pluginId) || !isSemver(current.version)) {
     throw refusal('INVALID_PLUGIN', null, 'external plugin身份无效');
   }
@@ -346,7 +352,7 @@ function assertInstalled({ installed: { pluginId, current } }: ExternalPluginHos
 
 function assertInactive(registered: Registered): void {
   if (!isRunning(registered)) return;
-  const { pluginId } = registered.options.installed;
+  const { pluginId } = registered.given.installed;
   throw refusal('INVALID_STATE', pluginId, 'external plugin运行中不能执行恢复操作');
 }
 

@@ -9,7 +9,7 @@ import { runPlugins, surroundings } from './runningPlugin.fixture.ts';
 
 const { folder, hostEntryPath, hostOf } = runPlugins(pluginProgram);
 
-/** What a plugin could try to get out. Whatever it finds stands in `found`. */
+/** Code of a plugin that tries to get out. `found` lists what has worked. */
 const breakout = `
   const found = [];
   const tried = async (name, attempt) => {
@@ -41,7 +41,7 @@ const breakout = `
       const names = ['process', 'global', 'Buffer', 'fetch', 'WebSocket', 'EventSource', 'Worker', 'require', 'crypto'];
       for (const name of names) await tried(name, () => globalThis[name]);
 
-      // What is cloned says which module of Node's own makes the copy, and that has all of Node behind it.
+      // A cloned object can name the module of Node that makes the copy, and that module leads to all of Node.
       const copies = { data: { handle: { fd: 1 } }, deserializeInfo: 'internal/fs/promises:FileHandle' };
       const originals = { Blob: () => new Blob([]), DOMException: () => new DOMException() };
       const clones = {
@@ -99,7 +99,7 @@ test.each(surroundings)('within %s nothing that a plugin tries leads to Node', a
   expect(told).toEqual([['invokeConversation', { found: [] }]]);
 });
 
-/** What a program could do that has got hold of all of Node, and whether only the wall is in its way. */
+/** What a program with access to all of Node could try, and whether only the system's wall prevents it. */
 const deeds: [name: string, isFreeWithoutWall: boolean, deed: string][] = [
   ['speaks with the network', true, 'connected({ host: "127.0.0.1", port })'],
   ['speaks with a program of this machine', true, 'connected({ path: socket })'],
@@ -156,7 +156,7 @@ test.each(surroundings)('within %s a program that has all of Node still cannot l
   expect(done).toEqual(wall ? [] : deeds.filter(([, isFree]) => isFree).map(([name]) => name));
 });
 
-/** What such a program could write to the application, as expressions of its own. */
+/** What such a program could send to the application, as expressions in its code. */
 const rubbish: [name: string, code: string, text: string][] = [
   ['an empty line', 'PROTOCOL_INVALID', '"\\n"'],
   ['a word', 'PROTOCOL_INVALID', '"hello\\n"'],

@@ -20,7 +20,7 @@ interface Pending {
   reject(error: Error): void;
 }
 
-/** What the plugin asks of the application, and is still waiting for. */
+/** Sends the plugin's calls to the application, and settles them when the answers come. */
 export class CapabilityCalls {
   readonly #post: (message: object) => void;
   readonly #pending = new Map<string, Pending>();
@@ -42,7 +42,7 @@ export class CapabilityCalls {
     });
   }
 
-  /** False for what is no answer to a capability call. */
+  /** Returns false for a message that is no answer to such a call. */
   settleCapability(message: Record<string, unknown>): boolean {
     const { schemaVersion, type, requestId, ok, result, errorCode } = message;
     const isResult =
@@ -62,7 +62,7 @@ export class CapabilityCalls {
 
 const bytesOf = (text: unknown) => new Uint8Array(Buffer.from(String(text), 'base64'));
 
-/** The calls as the plugin sees them. */
+/** The object through which the plugin makes its calls. */
 export function createCapabilityFacade(calls: CapabilityCalls) {
   const invoke = (method: CapabilityMethod) => (input: unknown) => calls.callCapability(method, input);
   const callVoidCapability = async (method: CapabilityMethod, payload: unknown) => {

@@ -9,7 +9,7 @@ export function assertContained(folder: string, path: string): void {
   if (!isInside) throw new Error('Path outside signed package');
 }
 
-/** From now on modules come from the package, however they are imported, and none of Node's do. */
+/** From then on every import, static or dynamic, loads modules of the package only, and none of Node's. */
 export function registerSignedPackageImportGate(packageDirectory: string): void {
   registerHooks({
     resolve(specifier, context, nextResolve) {

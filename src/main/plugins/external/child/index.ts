@@ -27,10 +27,10 @@ import { hardenPluginGlobals } from './realm.ts';
 type Message = Record<string, unknown>;
 type ExternalPluginRuntime = { readonly [Hook in RuntimeHook]?: (...given: unknown[]) => unknown };
 
-/** The plugin finds none of that name. */
+/** Kept here, since the global `process` is taken away from the plugin. */
 const host = process;
 
-/** The way to the application and back: a JSON text a line. */
+/** Messages to and from the application, one JSON text a line. */
 const channel = new Socket({ fd: 3 });
 const post = (message: object) => void channel.write(`${JSON.stringify(message)}\n`);
 const calls = new CapabilityCalls(post);
@@ -67,7 +67,7 @@ async function handleParentMessage(message: unknown): Promise<void> {
   channel.end(() => host.exit(0));
 }
 
-/** What went wrong stays in here. */
+/** The application learns that a hook has failed, but not the error. */
 async function attempt(requestId: unknown, run: () => Promise<unknown>): Promise<void> {
   try {
     respond(requestId, true, { result: await run() });
@@ -93,7 +93,7 @@ function isInitializeMessage(message: Message): message is Message & ExternalHos
 }
 
 async function initialize({ id, version, packageDirectory }: ExternalHostInitializeMessage['plugin']) {
-  // Without its permissions this program could do all that its user can.
+  // Without Node's permission model this program could do all that its user can.
   if (!host.permission) throw new Error('A package loads only where permissions hold');
   const folder = resolve(packageDirectory);
   const main = join(folder, mainEntry);
@@ -142,10 +142,10 @@ async function invoke({ operation, action }: ExternalHostInvokeMessage): Promise
 
 readLines(channel, (line) => {
   const message: unknown = JSON.parse(line);
-  // The hook that asked keeps the queue waiting.
+  // Answers to the plugin's calls skip the queue, which waits for the hook that made the call.
   if (isBoundedMessage(message) && calls.settleCapability(message)) return;
   queue.run(() => handleParentMessage(message)).catch(() => {});
 });
 channel.on('error', () => {}).on('close', () => host.exit());
-// The end of a session reaches every process at once, and this one would seem to have crashed.
+// At the end of a session these signals reach every process. If this one ended by them, that would look like a crash.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) host.on(signal, () => {});
