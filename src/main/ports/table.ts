@@ -229,7 +229,7 @@ export const operations = {
   restScreen: {
     /** Whether it covers the displays, or is about to. All windows of the pet stay hidden then. */
     isUp: own<() => boolean>({ missing: false }),
-    /** False while its keys belong to another program. */
+    /** False while another program has its keyboard shortcut. */
     hasShortcut: own<() => boolean>({ missing: true }),
     toggle: own<() => Awaitable<RestScreenState>>({ asks: 'toggle', answers: restScreenState }),
     exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),

@@ -10,7 +10,7 @@ import { connectProactiveCompanion } from './proactiveCompanion.ts';
 import { connectRestScreen } from './restScreen.ts';
 import { connectWechat } from './wechat.ts';
 
-/** Everything that the pet can do besides being there. */
+/** All features, in the order in which they are connected. */
 export const featureRows: readonly FeatureRow[] = [
   { name: 'desktopArchive', connect: connectDesktopArchive },
   { name: 'interactionPacks', connect: connectInteractionPacks },

@@ -3,10 +3,10 @@ import { isLocal } from '../../shared/safeAddresses.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Environment } from '../base/userEnvironment.ts';
 
-/** How this run differs from that of an ordinary user. */
+/** The settings of this run, from its environment. */
 export interface Run {
   environment: Environment;
-  /** From the sources, with a user-data folder of its own. */
+  /** A run from the sources, with a user-data folder of its own. */
   isTest: boolean;
   /** The environment again, empty unless this is a test run. */
   testSwitches: Environment;

@@ -32,9 +32,9 @@ export class FirstPartyPluginDistributionError extends PluginError<DistributionC
 
 export interface DistributionEntry extends PluginOwnershipEntry {
   readonly delivery: 'bundled-required' | 'remote-optional';
-  /** As the plugin comes with the application. */
+  /** The manifest of the plugin as a part of the application. */
   readonly currentManifest: PluginManifest;
-  /** As it comes in a package. */
+  /** Its manifest in a package. */
   readonly targetManifest: PluginManifest;
   readonly targetManifestSecurityProfileSha256: string;
 }

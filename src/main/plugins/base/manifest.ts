@@ -54,7 +54,7 @@ const manifestFields = z.strictObject({
   permissions: z.array(z.enum(pluginPermissions)).max(pluginPermissions.length).readonly(),
   contributes: z.array(z.enum(pluginContributions)).max(pluginContributions.length).readonly(),
   privacyLevel: z.enum(pluginPrivacyLevels),
-  /** Of the data that the plugin stores. */
+  /** Version of the data that the plugin stores. */
   dataSchemaVersion: z.int().min(0).max(10_000),
 });
 

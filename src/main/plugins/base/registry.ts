@@ -37,7 +37,7 @@ export interface ResolvedPluginRegistry {
   readonly apiVersion: typeof pluginApiVersion;
   /** False for a run without plugins. */
   readonly enabled: boolean;
-  /** The plugins that can run, as they start; they stop the other way round. */
+  /** The plugins that can run, in the order in which they start. They stop in reverse. */
   readonly orderedPluginIds: readonly string[];
   readonly plugins: readonly RegistryEntry[];
   /** Ids of the plugins that provide each capability. */
@@ -155,7 +155,7 @@ function startOrder(plugins: readonly PluginManifest[], providers: ReadonlyMap<s
 }
 
 export interface BuiltinRegistryOptions {
-  /** Of the plugins that come as packages, not with the application. */
+  /** Ids of the plugins that come as packages, not with the application. */
   remotePluginIds?: readonly string[];
 }
 

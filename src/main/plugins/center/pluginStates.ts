@@ -31,7 +31,7 @@ export class PluginStates {
 
   constructor(given: {
     registry: ResolvedPluginRegistry;
-    /** None while there is no host. */
+    /** Undefined while there is no host. */
     snapshot: PluginHostSnapshot | undefined;
     distribution: PluginDistribution | undefined;
   }) {

@@ -110,7 +110,7 @@ export class PluginRegistryService {
     try {
       unlinked = await resolveInitialDisabledPluginIds();
     } catch (error) {
-      // All of them come on, and the next start looks again.
+      // All of them are switched on, and the next start looks again.
       log.logError('plugins.applicationsUnknown', error);
     }
     await this.#queue.run(async () => {

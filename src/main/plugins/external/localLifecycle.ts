@@ -61,7 +61,7 @@ interface LocalPluginLifecycleGiven extends Omit<ExternalPluginGiven, 'installed
   readonly expectedSignerKeyId: string;
   readonly expectedSignerPublicKeySha256: string;
   readonly expectedManifestContractSha256: string;
-  /** The same for all plugins: they share one document. */
+  /** The same storage for all plugins, since they share one document. */
   readonly storage: Pick<PluginStorageManager, 'scope'>;
   readonly installer: LocalPluginInstaller;
   readonly safetySupervisor: ExternalPluginSafetySupervisor;

@@ -29,7 +29,7 @@ interface Subscription {
 
 const maxPayloadBytes = 256 * 1024;
 const idempotencyKeyPattern = /^[A-Za-z0-9._:-]{1,160}$/;
-/** Of all plugins together. */
+/** For all plugins together. */
 const maxRememberedKeys = 1024;
 
 /**

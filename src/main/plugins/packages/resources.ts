@@ -5,7 +5,7 @@ import { pluginOwnershipCatalog } from '../base/ownership.ts';
 
 export interface ApplicationResourceSpec {
   readonly pluginId: string;
-  /** Below the application's own resources. */
+  /** Relative to the application's `resources` folder. */
   readonly resourceDirectory: string;
   readonly files: readonly string[];
   /** What the application's adapter installs: one of the files, or a folder. */
