@@ -45,8 +45,8 @@ export class Film extends Live<{ row: number; frame: number }> {
   readonly #clock: Clock;
   #scene: Scene | undefined;
   #shown = '';
-  #ticking: Off = () => {};
-  #following: Off = () => {};
+  #stopFrames: Off = () => {};
+  #cancelNextStrip: Off = () => {};
 
   constructor(clock: Clock) {
     super({ row: 0, frame: 0 });
@@ -54,10 +54,10 @@ export class Film extends Live<{ row: number; frame: number }> {
   }
 
   start(): Off {
-    if (this.#scene) this.#roll();
+    if (this.#scene) this.#startFrames();
     return together(
-      () => this.#ticking(),
-      () => this.#following(),
+      () => this.#stopFrames(),
+      () => this.#cancelNextStrip(),
     );
   }
 
@@ -70,36 +70,36 @@ export class Film extends Live<{ row: number; frame: number }> {
       before.level === scene.level;
     const isSameMotion = before?.isStill === scene.isStill && before.level === scene.level;
     this.#scene = scene;
-    if (!isSame) this.#direct(scene);
-    if (!isSameMotion) this.#roll();
+    if (!isSame) this.#chooseStrip(scene);
+    if (!isSameMotion) this.#startFrames();
   }
 
-  #direct({ activity, transition, isStrict, level }: Scene): void {
-    this.#following();
+  #chooseStrip({ activity, transition, isStrict, level }: Scene): void {
+    this.#cancelNextStrip();
     const { next, frames } = stripFor(activity);
     const isNews = transition !== undefined && isFresh(transition, this.#clock.now());
     const isOver = next !== undefined && isStrict && !isNews;
     this.#show(isOver ? next : activity);
     if (next === undefined || isOver) return;
-    this.#following = this.#clock.after(frames * frameTimes[level], () => this.#show(next));
+    this.#cancelNextStrip = this.#clock.after(frames * frameTimes[level], () => this.#show(next));
   }
 
   #show(activity: string): void {
     if (activity === this.#shown) return;
     this.#shown = activity;
     this.become({ row: stripFor(activity).row, frame: 0 });
-    this.#roll();
+    this.#startFrames();
   }
 
-  #roll(): void {
-    this.#ticking();
+  #startFrames(): void {
+    this.#stopFrames();
     const { isStill = true, level = 'standard' } = this.#scene ?? {};
     const { row, frames } = stripFor(this.#shown);
     if (isStill || frames < 2) {
       this.become({ row, frame: 0 });
       return;
     }
-    this.#ticking = this.#clock.every(frameTimes[level], () => {
+    this.#stopFrames = this.#clock.every(frameTimes[level], () => {
       this.become({ row, frame: (this.state.frame + 1) % frames });
     });
   }

@@ -81,9 +81,9 @@ export class SmallPet extends Live<SmallPetState> {
   #isRunning = false;
   #lastStatus = '';
   #lastReport = '';
-  #nextReport: Off = () => {};
-  #waitingFor: string | undefined;
-  #answersFrom = 0;
+  #cancelNextReport: Off = () => {};
+  #pendingRequestId: string | undefined;
+  #nextAnswerAt = 0;
   /** The news that was there when the answer began. Only newer ones end it. */
   #newsBefore: string | undefined;
   #endAnswer: Off = () => {};
@@ -120,7 +120,7 @@ export class SmallPet extends Live<SmallPetState> {
     void this.#poll();
     return () => {
       this.#isRunning = false;
-      for (const end of [...ends, this.#nextReport, this.#endAnswer, this.#endBusy]) end();
+      for (const end of [...ends, this.#cancelNextReport, this.#endAnswer, this.#endBusy]) end();
       this.#lastReport = '';
     };
   }
@@ -162,21 +162,21 @@ export class SmallPet extends Live<SmallPetState> {
     if (this.state.isBusy) return;
     const hasAnswered = this.#answer(localActionResponses[action]);
     const { crossActions, status } = this.state;
-    if (!crossActions) return hasAnswered ? this.#tell('localOnly') : undefined;
+    if (!crossActions) return hasAnswered ? this.#giveFeedback('localOnly') : undefined;
     if (status.vantrelConnected !== true) {
-      return hasAnswered ? this.#tell('localDesktopUnavailable') : this.#tell('unavailable', true);
+      return hasAnswered ? this.#giveFeedback('localDesktopUnavailable') : this.#giveFeedback('unavailable', true);
     }
-    if (!canAct(status)) return hasAnswered ? this.#tell('localOnly') : this.#tell('upgrade', true);
+    if (!canAct(status)) return hasAnswered ? this.#giveFeedback('localOnly') : this.#giveFeedback('upgrade', true);
     this.patch({ isBusy: true, feedback: undefined });
     try {
-      await this.#ask(action);
+      await this.#sendAction(action);
     } catch {
-      this.#tell('retry', true);
+      this.#giveFeedback('retry', true);
     }
     this.#endBusy = this.#given.clock.after(busyForMs, () => this.patch({ isBusy: false }));
   }
 
-  async #ask(action: PetAction): Promise<void> {
+  async #sendAction(action: PetAction): Promise<void> {
     const request: DshUiActionRequest = {
       schemaVersion: 1,
       action,
@@ -186,13 +186,13 @@ export class SmallPet extends Live<SmallPetState> {
     const response = await this.#post(request);
     const { accepted, requestId, reason } = asRecord(await response.json()) ?? {};
     if (!response.ok || accepted !== true || typeof requestId !== 'string') {
-      return this.#tell(refusals.get(reason) ?? 'retry', true);
+      return this.#giveFeedback(refusals.get(reason) ?? 'retry', true);
     }
-    this.#waitingFor = requestId;
-    this.#tell('sent');
+    this.#pendingRequestId = requestId;
+    this.#giveFeedback('sent');
   }
 
-  #tell(text: FeedbackText, isError = false): void {
+  #giveFeedback(text: FeedbackText, isError = false): void {
     this.patch({ feedback: { text, isError } });
   }
 
@@ -201,8 +201,8 @@ export class SmallPet extends Live<SmallPetState> {
   #answer({ phase, pool }: Response): boolean {
     const { clock, language } = this.#given;
     const now = clock.now();
-    if (!this.state.localInteraction || now < this.#answersFrom) return false;
-    this.#answersFrom = now + answerSpacingMs;
+    if (!this.state.localInteraction || now < this.#nextAnswerAt) return false;
+    this.#nextAnswerAt = now + answerSpacingMs;
     this.#newsBefore = this.state.news?.id;
     const phrase = this.#phrases.next(language(), pool);
     const occurredAt = new Date(now).toISOString();
@@ -227,14 +227,14 @@ export class SmallPet extends Live<SmallPetState> {
       const response = await this.#given.fetch(bridgeEndpoint, { cache: 'no-store', signal });
       const text = await response.text();
       const status: unknown = JSON.parse(text);
-      if (response.ok && asRecord(status)?.observer === true) this.#take(text, status as OverlayStatus);
+      if (response.ok && asRecord(status)?.observer === true) this.#receive(text, status as OverlayStatus);
     } catch {
-      this.#take('', initialStatus);
+      this.#receive('', initialStatus);
     }
     this.#isPolling = false;
   }
 
-  #take(text: string, status: OverlayStatus): void {
+  #receive(text: string, status: OverlayStatus): void {
     const transition = transitionOf(status);
     const news = transition && isFresh(transition, this.#given.clock.now()) ? transition : undefined;
     const isSame = text === this.#lastStatus && news?.id === this.state.news?.id;
@@ -243,9 +243,9 @@ export class SmallPet extends Live<SmallPetState> {
     if (news && news.id !== this.#newsBefore && ['needs_input', 'failed', 'completed'].includes(news.phase)) {
       this.#stopAnswer();
     }
-    if (this.#waitingFor !== undefined && status.lastAcknowledgedActionId === this.#waitingFor) {
-      this.#waitingFor = undefined;
-      this.#tell('actionReceived');
+    if (this.#pendingRequestId !== undefined && status.lastAcknowledgedActionId === this.#pendingRequestId) {
+      this.#pendingRequestId = undefined;
+      this.#giveFeedback('actionReceived');
     }
     this.#reportChanges();
   }
@@ -263,12 +263,12 @@ export class SmallPet extends Live<SmallPetState> {
   }
 
   #report(): void {
-    this.#nextReport();
+    this.#cancelNextReport();
     // A poll may end after the pet has left the page.
     if (!this.#isRunning) return;
     const { status, hidden } = this.state;
     if (typeof status.uiCapability !== 'string' || status.webPetProtocolVersion !== webPetProtocolVersion) return;
-    this.#nextReport = this.#given.clock.after(presenceIntervalMs, () => this.#report());
+    this.#cancelNextReport = this.#given.clock.after(presenceIntervalMs, () => this.#report());
     const transition = transitionOf(status);
     const presence: DshWebPetPresence = {
       schemaVersion: 1,

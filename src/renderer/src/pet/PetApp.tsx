@@ -13,6 +13,7 @@ import { useHand } from './gestures/useHand.ts';
 import { PetFigure } from './PetFigure.tsx';
 import { PetRoot } from './PetRoot.tsx';
 import { PetStage } from './PetStage.tsx';
+import { useBusyReport, useComposerMode, useContextMenu, useRoomForWords } from './pageEffects.ts';
 import { usePetPlace } from './petPlace.ts';
 import { usePromptReaction } from './reactions/usePromptReaction.ts';
 import { isUrgent, promptKey } from './speech/petSpeech.ts';
@@ -23,7 +24,6 @@ import { useDockPatrol } from './timing/useDockPatrol.ts';
 import { useDropTargetBounds } from './timing/useDropTargetBounds.ts';
 import { useFileDrop } from './useFileDrop.ts';
 import { useJoinedRefs } from './useJoinedRefs.ts';
-import { useComposerManners, useContextMenu, useProactiveManners, useRoomForWords } from './useManners.ts';
 
 /** A press beside all of these closes the composer. */
 const keepsComposerOpen = '.dock, .bubble, .bubble-compact-wrap, .docked-reminder-card, .pet-reminder-card, .pet-drag';
@@ -64,9 +64,9 @@ export function PetApp() {
 
   useSpeaking(voice, { place, card, pet });
   usePromptReaction(reactions, isInteractive && isPromptShown ? proactivePrompt : null);
-  useComposerManners(composer, { dockMode, hasMoved, isDocked: place.isDocked });
+  useComposerMode(composer, { dockMode, hasMoved, isDocked: place.isDocked });
   useRoomForWords({ isTalking: isTalking && !hasMoved, isFixed: isHeld || isPlaying });
-  useProactiveManners({
+  useBusyReport({
     dragging: isHeld || fileDrop.isActive,
     composing: isWriting,
     modal: card.isOpen,

@@ -40,7 +40,7 @@ interface AgentNewsGiven {
   show(presentation: BubblePresentation): void;
   note(events: readonly AgentNoticeEvent[]): void;
   /** Drops waiting notices about these sources that are no longer true. */
-  renew(changes: ReadonlyMap<string, AgentActivity>): void;
+  dropOutdated(changes: ReadonlyMap<string, AgentActivity>): void;
 }
 
 /** Turns the news of the user's agents and applications into reactions, bubbles and notices of the pet. */
@@ -73,7 +73,7 @@ export class AgentNews {
   hearAgents(overview: AgentRuntimeOverview): void {
     const before = this.#overview;
     this.#overview = overview;
-    this.#given.renew(activityChanges(before, overview));
+    this.#given.dropOutdated(activityChanges(before, overview));
     if (this.#given.isFree()) this.#given.note(diffAgentRuntimeOverview(before, overview));
     this.#answerPetAction(overview);
     this.#reactTo(overview);

@@ -51,7 +51,7 @@ function workingPet() {
     react: ({ kind }) => reactions.push(kind),
     show: bubbles.show,
     note: (noted) => notices.add(noted),
-    renew: (changes) => notices.renew(changes),
+    dropOutdated: (changes) => notices.dropOutdated(changes),
   });
   news.hearAgents(overview(signal('blocked', 'old')));
   reactions.length = 0;

@@ -46,7 +46,7 @@ export class PendingNotices extends Live<readonly AgentRuntimeNotice[]> {
   }
 
   /** Drops notices that are no longer true. "Done" stays true when the session ends. */
-  renew(changes: ReadonlyMap<string, AgentActivity>): void {
+  dropOutdated(changes: ReadonlyMap<string, AgentActivity>): void {
     const isStillTrue = (source: AgentNoticeSource, told: AgentActivity) => {
       const activity = changes.get(noticeSourceIdentity(source));
       return activity === undefined || (activity === 'idle' && told === 'ready');

@@ -36,9 +36,9 @@ function watchPet() {
     clock,
     life,
     end,
-    face(changes: Partial<PetSituation>) {
+    setSituation(changes: Partial<PetSituation>) {
       situation = { ...situation, ...changes };
-      life.face(situation);
+      life.setSituation(situation);
       look();
     },
     reduceMotion() {
@@ -88,14 +88,14 @@ test('whoever takes notice of the pet keeps it awake', () => {
     ['calm', 129],
     ['curious-lean', 159],
   ]);
-  pet.face({ status: 'thinking' });
+  pet.setSituation({ status: 'thinking' });
   expect(pet.seen(100)).toEqual([['thinking', 160]]);
-  pet.face({ status: 'idle' });
+  pet.setSituation({ status: 'idle' });
   expect(pet.seen(29)).toEqual([['calm', 260]]);
   expect(pet.seen(1)).toEqual([['curious-lean', 290]]);
   pet.clock.advance(280_000);
   expect(pet.life.state.asleep).toBe(true);
-  pet.face({ docked: true });
+  pet.setSituation({ docked: true });
   expect(pet.life.state).toMatchObject({ asleep: false, waking: true });
   expect(pet.seen(600).at(-1)![0]).toBe('calm');
 });
@@ -108,7 +108,7 @@ test('the eyes shut for a moment every few seconds, but not while something else
   expect(blinks).toEqual([4200, 8550]);
   pet.clock.advance(2950);
   expect(pet.life.state.blinking).toBe(true);
-  pet.face({ suspended: true });
+  pet.setSituation({ suspended: true });
   expect(pet.life.state.blinking).toBe(false);
   pet.clock.advance(20_000);
   expect(blinks).toHaveLength(3);

@@ -32,7 +32,7 @@ export class PetLife extends Live<PetBehaviorState> {
 
   start(): Off {
     const followMotion = () =>
-      this.#happen({ type: 'reduced-motion-changed', reduced: this.#given.prefersReducedMotion() });
+      this.#dispatch({ type: 'reduced-motion-changed', reduced: this.#given.prefersReducedMotion() });
     const end = this.#given.onReducedMotionChange(followMotion);
     followMotion();
     return () => {
@@ -44,27 +44,27 @@ export class PetLife extends Live<PetBehaviorState> {
   }
 
   /** Takes the new situation. A drag, a conversation and an edge of the screen keep the pet awake. */
-  face(situation: PetSituation): void {
+  setSituation(situation: PetSituation): void {
     const { status, dragging, docked } = this.#situation;
     this.#situation = situation;
     const hasTurned = situation.status !== status || situation.dragging !== dragging;
     const isWanted = situation.dragging || situation.status !== 'idle';
-    if ((hasTurned && isWanted) || (situation.docked && !docked)) this.#happen({ type: 'interacted' });
-    else this.#happen();
+    if ((hasTurned && isWanted) || (situation.docked && !docked)) this.#dispatch({ type: 'interacted' });
+    else this.#dispatch();
   }
 
   /** The poke is shown one frame later, so that a second tap restarts its animation. */
   readonly tap = (): void => {
     this.#pokeFrame();
-    this.#happen({ type: 'interacted' }, { type: 'poke-changed', poked: false });
-    this.#pokeFrame = this.#given.time.nextFrame(() => this.#happen({ type: 'poke-changed', poked: true }));
+    this.#dispatch({ type: 'interacted' }, { type: 'poke-changed', poked: false });
+    this.#pokeFrame = this.#given.time.nextFrame(() => this.#dispatch({ type: 'poke-changed', poked: true }));
   };
 
-  readonly pointerEnter = (): void => this.#happen({ type: 'hover-changed', hovered: true }, { type: 'interacted' });
+  readonly pointerEnter = (): void => this.#dispatch({ type: 'hover-changed', hovered: true }, { type: 'interacted' });
 
-  readonly pointerLeave = (): void => this.#happen({ type: 'hover-changed', hovered: false });
+  readonly pointerLeave = (): void => this.#dispatch({ type: 'hover-changed', hovered: false });
 
-  #happen(...events: PetBehaviorEvent[]): void {
+  #dispatch(...events: PetBehaviorEvent[]): void {
     this.become(events.reduce(petBehaviorReducer, this.state));
     const { time, random } = this.#given;
     const due: PetBehaviorEvent[] = [];
@@ -81,10 +81,10 @@ export class PetLife extends Live<PetBehaviorState> {
       }
       const end = time.after(delay, () => {
         this.#waits.delete(name);
-        this.#happen(...plan.events(random));
+        this.#dispatch(...plan.events(random));
       });
       this.#waits.set(name, { since: plan.since, end });
     }
-    if (due.length > 0) this.#happen(...due);
+    if (due.length > 0) this.#dispatch(...due);
   }
 }

@@ -15,7 +15,10 @@ export function usePetBehavior({
   random = Math.random,
 }: PetBehaviorOptions) {
   const life = useLive(() => new PetLife({ time: pageTime, random, prefersReducedMotion, onReducedMotionChange }));
-  useEffect(() => life.face({ status, dragging, docked, suspended }), [life, status, dragging, docked, suspended]);
+  useEffect(
+    () => life.setSituation({ status, dragging, docked, suspended }),
+    [life, status, dragging, docked, suspended],
+  );
   const { state, tap, pointerEnter, pointerLeave } = life;
   return {
     state,

@@ -22,7 +22,7 @@ export function passthroughModeOf({ gesturePhase, scene, tossVisual, longPressMo
 export function useMousePassthrough(enabled = true, mode: MousePassthroughMode = 'auto'): void {
   const pointer = usePointerPlace();
   useEffect(() => {
-    if (enabled && mode === 'auto') return letClicksFallBeside(petApi.setIgnoreMouse, pointer);
+    if (enabled && mode === 'auto') return passClicksBeside(petApi.setIgnoreMouse, pointer);
     petApi.setIgnoreMouse(enabled && mode === 'ignore');
   }, [enabled, mode, pointer]);
 }
@@ -52,7 +52,7 @@ function usePointerPlace(): RefObject<Place | null> {
 }
 
 /** Lets clicks through to the desktop, except on the character and on what can be clicked. */
-function letClicksFallBeside(setIgnoreMouse: (ignore: boolean) => void, pointer: RefObject<Place | null>): Off {
+function passClicksBeside(setIgnoreMouse: (ignore: boolean) => void, pointer: RefObject<Place | null>): Off {
   const attention = new AbortController();
   const { signal } = attention;
   let isIgnoring: boolean | undefined;

@@ -57,7 +57,7 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
         if (change === 'created') this.#given.onCreated(reminderId);
         void this.#due.ask();
       }),
-      this.#due.follow((items) => this.#line(items)),
+      this.#due.follow((items) => this.#setItems(items)),
     );
   }
 
@@ -83,7 +83,7 @@ export class ReminderDeliveries extends Live<ReminderDeliveriesState> {
   };
 
   /** Puts the wanted one first. */
-  #line(due: readonly ReminderDelivery[]): void {
+  #setItems(due: readonly ReminderDelivery[]): void {
     const isWanted = ({ occurrenceId }: ReminderDelivery) => occurrenceId === this.#wanted;
     const items = [...due.filter(isWanted), ...due.filter((item) => !isWanted(item))];
     const isSameFirst = items[0]?.occurrenceId === this.first?.occurrenceId;

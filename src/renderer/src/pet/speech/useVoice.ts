@@ -70,7 +70,7 @@ export function useVoice(place: PetPlace) {
       react: reactions.offer,
       show: bubbles.show,
       note: (events) => notices.add(events),
-      renew: (changes) => notices.renew(changes),
+      dropOutdated: (changes) => notices.dropOutdated(changes),
     });
     return news.start();
   }, [place, bubbles, notices, reactions]);

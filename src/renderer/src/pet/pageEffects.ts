@@ -5,7 +5,7 @@ import type { Composer } from './composer/composer.ts';
 import { petApi } from './petApi.ts';
 
 /** Applies the user's setting to the composer, and hides or closes it while the pet is dragged or docked. */
-export function useComposerManners(
+export function useComposerMode(
   composer: Composer,
   { dockMode, hasMoved, isDocked }: { dockMode: DockMode; hasMoved: boolean; isDocked: boolean },
 ): void {
@@ -30,7 +30,7 @@ export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; is
 }
 
 /** Tells main what the user is doing, so that the pet does not interrupt. */
-export function useProactiveManners({ dragging, composing, modal, docked }: ProactiveUiBusy): void {
+export function useBusyReport({ dragging, composing, modal, docked }: ProactiveUiBusy): void {
   useEffect(() => {
     petApi.setProactiveUiBusy({ dragging, composing, modal, docked }).catch(() => {});
   }, [dragging, composing, modal, docked]);
