@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { PluginAssetProtocolHandler } from './pluginAssetProtocolHandler.ts';
 
 const back = 'assets/characters/brindel/rest-screen/back-v01.png';
@@ -15,10 +15,9 @@ const inFolder = async (path: string, bytes: Buffer) => {
 };
 
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'character-images-'));
+  folder = temporaryFolder();
   await inFolder(`package/${back}`, png);
 });
-afterEach(() => rm(folder, { recursive: true }));
 
 function handler({ fallback = false, verified = true } = {}) {
   const images = new PluginAssetProtocolHandler({

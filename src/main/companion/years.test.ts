@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import type { ProactiveMoment, ProactiveSourceContext } from '../../shared/proactive.ts';
 import { type Stamp, StateStore } from '../base/stateFile.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { resolveLocalDateTime, shiftLocalDate } from '../base/zonedTime.ts';
 import { dateOf } from './base/contentState.ts';
 import { drawNumber } from './base/digests.ts';
@@ -33,8 +32,7 @@ const zones = ['Asia/Shanghai', 'Asia/Shanghai', 'Europe/Berlin', 'America/Los_A
 
 /** Two services with all that they remember, but without a disk to wait for. */
 function moveIn(clock: ManualClock, getTimeZone: () => string) {
-  const userDataDirectory = mkdtempSync(join(tmpdir(), 'companion-years-'));
-  const given = { userDataDirectory, clock, log: { logInfo() {}, logError() {} } };
+  const given = { userDataDirectory: temporaryFolder(), clock, log: { logInfo() {}, logError() {} } };
   const inMemory = <State extends Stamp>({ current: state }: StateStore<State>) =>
     new StateStore({ file: { save() {} }, state, clock });
   const calendar = { clock, getTimeZone };
@@ -42,7 +40,6 @@ function moveIn(clock: ManualClock, getTimeZone: () => string) {
   const lines = new ProactiveContentService({ pack: linePack, state: lineState, calendar, markets: [] });
   const checkInState = inMemory(openRoutineState(given, '0'.repeat(32)));
   const checkIns = new RoutineContentService({ pack: checkInPack, state: checkInState, calendar });
-  rmSync(userDataDirectory, { recursive: true });
   return { lines, checkIns, calendar };
 }
 

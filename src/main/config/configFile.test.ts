@@ -1,10 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
 import { systemDisk } from '../base/disk.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { providerPresets } from '../modelProviders/presets.ts';
 import type { AppConfig } from './appConfig.ts';
 import { openConfigFile } from './configFile.ts';
@@ -59,8 +59,7 @@ const change = fc.record({
 });
 test('no damage to the file makes a start fail, brings back defaults or costs the good backup', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const folder = mkdtempSync(join(tmpdir(), 'config-'));
-  const path = join(folder, 'config.json');
+  const path = join(temporaryFolder(), 'config.json');
   const disk = { ...systemDisk, flush: () => {}, flushFolder: () => {} };
   const clock = new ManualClock();
   const open = () => openConfigFile({ path, hasPriorLaunch: true, presets: providerPresets, clock, disk });
@@ -78,22 +77,18 @@ test('no damage to the file makes a start fail, brings back defaults or costs th
     change.map((details) => changeValue(good, details)),
   );
 
-  try {
-    fc.assert(
-      fc.property(damaged, (content) => {
-        writeFileSync(path, content);
-        writeFileSync(`${path}.bak`, backup);
-        clock.advance(1);
-        const state = open();
-        expect(own(state.current.config)).toBeGreaterThanOrEqual(3);
-        state.update(() => {});
-        for (const kept of [path, `${path}.bak`]) {
-          expect(own(parseConfig(readFileSync(kept, 'utf8'), providerPresets).config)).toBeGreaterThanOrEqual(3);
-        }
-      }),
-      { numRuns: runs },
-    );
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  fc.assert(
+    fc.property(damaged, (content) => {
+      writeFileSync(path, content);
+      writeFileSync(`${path}.bak`, backup);
+      clock.advance(1);
+      const state = open();
+      expect(own(state.current.config)).toBeGreaterThanOrEqual(3);
+      state.update(() => {});
+      for (const kept of [path, `${path}.bak`]) {
+        expect(own(parseConfig(readFileSync(kept, 'utf8'), providerPresets).config)).toBeGreaterThanOrEqual(3);
+      }
+    }),
+    { numRuns: runs },
+  );
 }, 600_000);

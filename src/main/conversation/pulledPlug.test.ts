@@ -1,9 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 
 /** `PULLS=3000 npx vitest run pulledPlug` for a thorough run. */
 const pulls = Number(process.env.PULLS ?? 8);
@@ -13,10 +12,7 @@ test('whenever the plug is pulled, the next start has all that was stored', { ti
   let folder = '';
   for (let pull = 0; pull < pulls; pull++) {
     // A new history now and then: a long one takes long to check.
-    if (pull % 40 === 0) {
-      if (folder) rmSync(folder, { recursive: true });
-      folder = mkdtempSync(join(tmpdir(), 'pulled-plug-'));
-    }
+    if (pull % 40 === 0) folder = temporaryFolder();
     const child = spawn(process.execPath, [chatter, folder, String(pull + 1)]);
     const ended = once(child, 'exit');
     let complaint = '';
@@ -28,5 +24,4 @@ test('whenever the plug is pulled, the next start has all that was stored', { ti
     setTimeout(() => child.kill('SIGKILL'), Math.random() * 250);
     expect([await ended, complaint]).toEqual([[null, 'SIGKILL'], '']);
   }
-  rmSync(folder, { recursive: true });
 });

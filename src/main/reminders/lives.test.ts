@@ -1,12 +1,11 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { cpSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { holdDatabase, ReminderHome, type ReminderRuntime } from '../../../test/harness/reminderHome.ts';
 import type { ReminderListItem, ReminderSchedule } from '../../shared/reminders.ts';
 import { MortalDisk } from '../base/mortalDisk.fixture.ts';
+import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { nextDailyFire, toZonedParts } from '../base/zonedTime.ts';
 
 /** `LIVES=5000 npx vitest run lives` for a thorough run, which takes some minutes. */
@@ -85,7 +84,6 @@ class Life {
   async end(): Promise<void> {
     await this.#runtime.shutdown();
     this.home.delete();
-    if (this.#afterlife) rmSync(this.#afterlife, { recursive: true });
   }
 
   async live(event: Event): Promise<void> {
@@ -102,7 +100,7 @@ class Life {
 
   /** Called when the process "dies": what it still writes afterwards must not count. */
   #copyWhatStays(): void {
-    this.#afterlife = mkdtempSync(join(tmpdir(), 'reminders-'));
+    this.#afterlife = temporaryFolder();
     cpSync(this.home.folder, this.#afterlife, { recursive: true });
   }
 
