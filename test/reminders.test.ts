@@ -82,6 +82,26 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   expect(pet.said).not.toContain('Zwetschgenmus');
 });
 
+test('what the pet says under a pointer that rests takes a click', async () => {
+  const { pet, time, page } = await startReminding();
+  for (const text of ['remind me in 30 minutes to stretch', 'remind me in 90 minutes to drink']) {
+    await say(pet, page, text);
+    await page.click('Create reminder');
+    await page.click('Done');
+    await page.miss('Done');
+  }
+  time.pass(31 * minuteMs);
+  await page.see('stretch');
+  await page.click('Done');
+  await page.miss('Done');
+  await until('the window to be small', async () => (await page.bounds()).height === 220);
+  time.pass(61 * minuteMs);
+  await page.see('drink');
+  await until('the button under the pointer', () => page.takesMouse(), { patience: 5000 });
+  await pet.hand.click();
+  await page.miss('Done');
+});
+
 test('a pet at the edge of the screen tells of a reminder from there', async () => {
   const { pet, time, page } = await startReminding();
   await say(pet, page, 'remind me in 30 minutes to stretch');

@@ -5,7 +5,7 @@ import { PageCalls } from '../../../shared/pageCalls.ts';
 import type { ConsoleLevel, FromPage, ToPage } from '../../../shared/pageMessages.ts';
 import { Crossing } from './crossing.ts';
 import { DraggedFiles } from './draggedFiles.ts';
-import { pointerMoved, setForwarding } from './forwardedPointer.ts';
+import { pointAgain, pointerMoved, setForwarding } from './forwardedPointer.ts';
 
 declare const webkit: { messageHandlers: Record<'main' | 'drawn', { postMessage(message: string): void }> };
 
@@ -40,8 +40,10 @@ function receive(message: ToPage): void {
   else if ('pointer' in message) pointerMoved(message.pointer);
   else if ('forwarding' in message) setForwarding(message.forwarding);
   else if ('size' in message) expect(message.size);
-  else if ('isResizing' in message) document.documentElement.toggleAttribute('data-is-resizing', message.isResizing);
-  else startDrag(message.dragged);
+  else if ('isResizing' in message) {
+    document.documentElement.toggleAttribute('data-is-resizing', message.isResizing);
+    pointAgain();
+  } else startDrag(message.dragged);
 }
 
 let expected: { width: number; height: number } | undefined;

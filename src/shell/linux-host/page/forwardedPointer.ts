@@ -63,13 +63,21 @@ function goTo(target: Element | null, place: PointerPlace): void {
   }
 }
 
+let latest: PointerPlace | null = null;
+
 /** Null: the pointer has left the window. */
 export function pointerMoved(place: PointerPlace | null): void {
+  latest = place;
   const target = place && (document.elementFromPoint(place.x, place.y) ?? document.documentElement);
   goTo(target, place ?? nowhere);
   if (!place || !target) return;
   dispatch(target, 'pointermove', place);
   dispatch(target, 'mousemove', place);
+}
+
+/** Something else may have come under a pointer that rests. */
+export function pointAgain(): void {
+  if (forwarding) pointerMoved(latest);
 }
 
 export function setForwarding(on: boolean): void {
