@@ -2,7 +2,7 @@ import type { windowKinds } from '../shared/channels/row.ts';
 import type { BridgeMethod } from '../shared/channels/table.ts';
 
 declare global {
-  /** Written into each bridge by the build. */
+  /** Inserted by scripts/build.ts. */
   const methodsOf: Readonly<Record<(typeof windowKinds)[keyof typeof windowKinds]['bridge'], readonly BridgeMethod[]>>;
 }
 
@@ -21,6 +21,6 @@ function callOf(method: BridgeMethod, host: VantrelHost): Call {
   return (listener) => host.on(channel, (payload) => (listener as Call)(payload));
 }
 
-/** The functions that a page gets, one for each of its methods. */
+/** The object that a page gets as its API, with one function per method. */
 export const createCalls = (methods: readonly BridgeMethod[], host: VantrelHost): Record<string, Call> =>
   Object.fromEntries(methods.map((method) => [method.name, callOf(method, host)]));

@@ -1,20 +1,18 @@
 /**
- * What a bridge script finds in its own world before the page starts. The page
- * sees nothing of it, only the one object that the bridge exposes.
- *
- * Calls between the page and that object carry plain data (as JSON has it,
- * `undefined` included), functions, promises and dropped files, both ways.
+ * What the desktop gives to a bridge script, which runs in a world of its own before the page starts. The page sees
+ * only the object that the bridge exposes. Arguments and results may be plain data (JSON and `undefined`), functions,
+ * promises and dropped files, in both directions.
  */
 interface VantrelHost {
-  /** A request to main. Rejects with the message of what its handler threw. */
+  /** Sends a request to main. Rejects with the message of the error that its handler threw. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** One-way, in order. */
+  /** Sends without an answer. Messages arrive in order. */
   send(channel: string, ...args: unknown[]): void;
-  /** Listens to what main pushes to this page. The answer removes exactly this listener. */
+  /** Listens to pushes from main. Returns the function that removes this listener. */
   on(channel: string, listener: (...payload: unknown[]) => void): () => void;
-  /** Absolute path of a file that was dropped onto this page; "" for any other file. */
+  /** The absolute path of a file that was dropped onto this page; "" for any other file. */
   pathOfFile(file: File): string;
-  /** Gives the page a frozen global object with the functions of `calls`. Once a page, while the bridge script runs. */
+  /** Defines a frozen global object in the page. Only once per page, while the bridge script runs. */
   expose(name: string, calls: object): void;
 }
 

@@ -15,12 +15,12 @@ interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** Here the viewed conversation goes on. What reads like a reminder becomes one, if the user agrees. */
+/** The input field of the viewed conversation. Texts that read like a reminder open a card first. */
 export function Composer({ center, field }: ComposerProps) {
   const texts = useTexts();
   const reminders = useReminderProposalFlow(center.send);
   const draft = useDraft();
-  // The card takes the keyboard, and gives it back.
+  // The card takes the focus while it is open.
   const hasCard = reminders.isOpen;
   const { error } = reminders.state;
   useEffect(() => {
@@ -52,7 +52,7 @@ export function Composer({ center, field }: ComposerProps) {
         onDiscard={reminders.discard}
         onCloseCreated={reminders.closeCreated}
       />
-      {/* The card says by itself what is wrong with it. */}
+      {/* An open card shows the error itself. */}
       {error && !hasCard && (
         <p className="notice bad" role="alert">
           {formatErrorMessage(error, texts.language)}
@@ -69,7 +69,7 @@ export function Composer({ center, field }: ComposerProps) {
         onKeyDown={followKey}
         onCompositionStart={() => draft.setComposing(true)}
         onCompositionEnd={() => draft.setComposing(false)}
-        // A word that is left in the middle has no other end.
+        // Leaving the field in the middle of a word fires no `compositionend`.
         onBlur={() => draft.setComposing(false)}
       />
       <div className="row">

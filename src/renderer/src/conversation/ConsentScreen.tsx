@@ -12,7 +12,7 @@ interface ConsentScreenProps {
   characterId: CharacterId;
 }
 
-/** Asked once, before the first look into the history: whether there shall be one. */
+/** Asks once, before the history is opened for the first time, whether chats may be stored. */
 export function ConsentScreen({ center, characterId }: ConsentScreenProps) {
   const texts = useTexts();
   const [asksForImport, setAsksForImport] = useState(false);
@@ -75,7 +75,7 @@ interface QuestionProps extends ConsentScreenProps {
   title: string;
   body: ReactNode;
   footnote?: string;
-  /** The answers. */
+  /** The buttons. */
   children: ReactNode;
 }
 

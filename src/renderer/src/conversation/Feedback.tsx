@@ -4,7 +4,7 @@ import { UiIcon } from '../kit/UiIcon.tsx';
 import type { ConversationCenter } from './conversationCenter.ts';
 import { useTexts } from './conversationCenterTexts.ts';
 
-/** What is wrong with the history, and how the last action went. */
+/** Problems of the history's storage, and the result of the last action. */
 export function Feedback({ center }: { center: ConversationCenter }) {
   const texts = useTexts();
   const { storage, error, notice, loading, mutating } = center.state;

@@ -10,9 +10,9 @@ import { momentText } from './momentText.ts';
 
 interface MessageEntryProps {
   message: ConversationMessage;
-  /** The reply as far as it has come, where main has not stored it yet. */
+  /** The part of the reply that has arrived, as long as main has not stored it. */
   live?: ActiveRequestSummary | null;
-  /** Who sits on it. */
+  /** The character that sits on this message. */
   sitter?: CharacterId | undefined;
 }
 
@@ -44,7 +44,7 @@ export const MessageEntry = memo(function MessageEntry({ message, live, sitter }
   );
 });
 
-/** What the pet had said of its own accord, when the user answers that. */
+/** The pet's own remark that this message answers. */
 function SourceContext({ message, texts }: { message: ConversationMessage; texts: CenterTexts }) {
   const { sourceContext, sourceContextUnreadable } = message;
   if (sourceContextUnreadable)

@@ -11,7 +11,7 @@ interface MessageGroupsProps {
   characterId: CharacterId;
 }
 
-/** All but the newest message. Of a long conversation only the group is drawn again in which something has changed. */
+/** All messages but the newest, in memoized groups: a change in a long conversation renders only its own group. */
 export const MessageGroups = memo(function MessageGroups({ messages, seat, characterId }: MessageGroupsProps) {
   const groups = new Map<number, ConversationMessage[]>();
   for (const message of messages.slice(0, -1)) {

@@ -23,14 +23,14 @@ export function MessageList({ label, center, characterId }: MessageListProps) {
   const isEmpty = viewedConversationId === null || (center.isDraftViewed && !messages.length);
   const nothingViewed = conversations.length ? texts.selectConversation : texts.emptyList;
   const newest = messages.at(-1);
-  // The pet sits on what it said last.
+  // The pet sits on its latest message.
   const seat = messages.findLast(
     (message) => message.role === 'assistant' && (message.content || isUnfinished(message)),
   );
 
   const loadEarlier = async () => {
     await center.loadEarlierMessages();
-    // With the first message the button goes, and the keyboard stays in the list.
+    // The button disappears once the first message is loaded. Then the list takes the focus.
     if (document.activeElement === document.body) place.ref.current?.focus({ preventScroll: true });
   };
 
@@ -38,7 +38,7 @@ export function MessageList({ label, center, characterId }: MessageListProps) {
     <div
       {...place}
       className="messages"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls here
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: focusable, so that the keyboard can scroll it
       tabIndex={0}
       role="log"
       aria-label={label}
@@ -71,7 +71,7 @@ export function MessageList({ label, center, characterId }: MessageListProps) {
   );
 }
 
-/** The keyboard stops at the newest reply's button; from there the arrow keys lead to the others. */
+/** Only the newest reply's copy button is a Tab stop; the arrow keys move to the others. */
 function walkCopyButtons(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
   if (!step || !(event.target instanceof HTMLButtonElement)) return;

@@ -13,13 +13,13 @@ interface MessagePanelProps {
   composer: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** One conversation, which can be continued. */
+/** The viewed conversation with its composer. */
 export function MessagePanel({ center, characterId, composer }: MessagePanelProps) {
   const texts = useTexts();
   const { conversations, viewedConversationId, snapshot, mutating } = center.state;
   const conversation = conversations.find(({ id }) => id === viewedConversationId);
   const isDraft = center.isDraftViewed;
-  // None when nothing is viewed.
+  // Empty when no conversation is selected.
   const title = conversation ? titleOf(conversation, texts) : isDraft ? texts.newConversationTitle : '';
 
   return (

@@ -24,7 +24,7 @@ const message = (talk: string, ordinal: number, content = '', status: Conversati
     content,
   }) as ConversationMessage;
 
-/** Main and its history. What the page asks and what it hears waits in line until the test lets it through. */
+/** A stand-in for main. Calls and events wait in queues until the test delivers them with `work` and `hear`. */
 class StandInMain {
   isRunning = true;
   readonly history = new Map<string, ConversationMessage[]>();
@@ -74,7 +74,7 @@ class StandInMain {
     return { revision: this.#revision, activeRequest: this.#request, ...facts };
   }
 
-  /** The pet is asked something, in a new conversation or in an old one. */
+  /** Starts a chat request, as from another window. */
   ask(conversationId: string): void {
     if (this.#request) return;
     const before = this.history.get(conversationId) ?? [];
@@ -117,12 +117,12 @@ class StandInMain {
     for (let turn = 0; turn < 10; turn++) await Promise.resolve();
   }
 
-  /** Events come before the answers that were on their way already. */
+  /** Delivers waiting events before waiting answers. */
   overtake(): void {
     this.#news.sort((one, other) => Number(other.isEvent) - Number(one.isEvent));
   }
 
-  /** Events that are on their way do not arrive. */
+  /** Drops waiting events. */
   lose(): void {
     const answers = this.#news.filter(({ isEvent }) => !isEvent);
     this.#news.splice(0, Number.POSITIVE_INFINITY, ...answers);
@@ -168,11 +168,11 @@ const tell = (steps: string): [[string, number][]] => [
   }),
 ];
 const examples = [
-  // A growing reply overtakes the snapshot that was asked for another reason.
+  // A chunk of the reply arrives before the older snapshot.
   tell('ask settle forget:49 hear work work hear hear work grow overtake'),
-  // More was said at once than fits on a page.
+  // More new messages than one page holds.
   tell('ask settle end ask end ask end ask end'),
-  // The next conversation is opened before the last one has come.
+  // Another conversation is selected before the first one has loaded.
   tell('settle select:49 select:0'),
 ];
 
@@ -201,7 +201,7 @@ test('whatever happens in whatever order, the window shows what main knows, and 
         more: () => void center.loadMoreConversations(),
       };
       for (const [step, index] of steps) await take[step]?.(index);
-      // What was lost is missed as soon as something else comes.
+      // The gap is noticed with the next event.
       const hasLost = steps.some(([step]) => step === 'lose');
       if (hasLost) {
         main.ask('talk 0');

@@ -16,19 +16,19 @@ import { Live } from '../kit/live.ts';
 import { continued, type MessagePages, withEnd, withTurn } from './shownMessages.ts';
 
 export interface ConversationCenterState extends MessagePages {
-  /** The history moves to another place. */
+  /** The history is being switched between encrypted storage and memory. */
   loading: boolean;
-  /** A message is on its way to main. */
+  /** A message is being sent. */
   starting: boolean;
-  /** Something is being deleted or exported, or the history put aside. */
+  /** A deletion, an export or the switch to a temporary history runs. */
   mutating: boolean;
-  /** What has just worked. */
+  /** The last action that succeeded. */
   notice: 'deleted' | 'cleared' | 'exported' | null;
   error: AppErrorPayload | null;
   snapshot: ConversationSnapshot | null;
   storage: HistoryStorageStatus | null;
   conversations: readonly ConversationListItem[];
-  /** A stored conversation, or the draft. */
+  /** Id of a stored conversation or of the unsaved draft. */
   viewedConversationId: string | null;
   nextConversationCursor: string | null;
 }
@@ -52,21 +52,23 @@ export type ConversationCenterApi = Pick<
 
 type Success = { ok: true; status?: string };
 
-/** Conversations in a page. */
+/** Conversations per page. */
 const limit = 50;
 
 const noMessages: MessagePages = { messages: [], nextBeforeOrdinal: null };
 
-/** Over as soon as main can be read again. */
+/** Cleared by the next successful read. */
 const unreadable: AppErrorPayload = { code: 'UNKNOWN' };
 const notFound: AppErrorPayload = { code: 'CONVERSATION_NOT_FOUND' };
 
-/** The window's view of the history. Main owns every fact, and tells of each change by an event with a revision. */
+/**
+ * The conversation center's copy of the history, which main owns. Events carry a revision, so that gaps are noticed.
+ */
 export class ConversationCenter extends Live<ConversationCenterState> {
   readonly #api: ConversationCenterApi;
   readonly #clock: Clock;
   readonly #feed: ConversationFeed;
-  /** What the user is saying here. */
+  /** The text being sent, shown as a message until main has stored it. */
   #words = '';
   #refreshing: Promise<void> | null = null;
   #isOutdated = false;
@@ -99,7 +101,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     return this.#feed.start();
   }
 
-  /** Nothing may be sent, deleted or exported now. */
+  /** While true, nothing can be sent, deleted or exported. */
   get isBusy(): boolean {
     const { starting, mutating, snapshot } = this.state;
     return starting || mutating || Boolean(snapshot?.activeRequest);
@@ -110,14 +112,14 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     return viewedConversationId !== null && viewedConversationId === snapshot?.draftConversationId;
   }
 
-  /** The reply that grows in the viewed conversation. */
+  /** The running reply, if it belongs to the viewed conversation. */
   get liveReply(): ActiveRequestSummary | null {
     const { viewedConversationId, snapshot } = this.state;
     const request = snapshot?.activeRequest;
     return request?.kind === 'chat' && request.conversationId === viewedConversationId ? request : null;
   }
 
-  /** Asks main for everything. Asked again meanwhile, it does so once more. */
+  /** Reads everything again. A call during a running refresh causes one more. */
   readonly refresh = (): Promise<void> => {
     this.#isOutdated = true;
     this.#refreshing ??= this.#catchUp();
@@ -166,7 +168,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     try {
       const answer = await this.#api.createConversation();
       if (!answer.ok) return this.#fail(answer.error);
-      // Now it is known as the draft.
+      // Updates the snapshot, which names the new draft.
       await this.#feed.ask();
       this.patch({ viewedConversationId: answer.conversationId, ...noMessages, notice: null, error: null });
       return true;
@@ -175,7 +177,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     }
   };
 
-  /** True when main has taken the text. */
+  /** Resolves to true when main accepted the text. */
   readonly send = async (text: string, reminderBypassToken?: string): Promise<boolean> => {
     const { snapshot, starting, viewedConversationId } = this.state;
     const trimmed = text.trim();
@@ -227,7 +229,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     return isDone;
   }
 
-  /** True when it took effect. The user may also have thought better of it. */
+  /** Resolves to true when the action took effect. False when it failed or the user cancelled it. */
   async #act(
     phase: 'loading' | 'starting' | 'mutating',
     thrown: AppErrorCode,
@@ -237,9 +239,9 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     try {
       const answer = await call();
       if (answer.ok && answer.status === 'cancelled') return false;
-      // What has failed may have changed something too.
+      // A failed action may have changed something too.
       const refreshed = this.refresh();
-      // A text that was taken leaves the composer at once.
+      // Not awaited after sending: the composer clears as soon as this resolves.
       if (phase !== 'starting') await refreshed;
       return answer.ok || this.#fail(answer.error);
     } catch {
@@ -262,7 +264,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
   }
 
   async #read(): Promise<void> {
-    // The draft first: once it is stored, it is in the list.
+    // Reads the snapshot first. A draft that is stored in between is then found in the list.
     const [isTold, storage, list] = await Promise.all([
       this.#feed.ask(),
       this.#api.getConversationStorageStatus(),
@@ -279,10 +281,10 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     await this.#loadMessages();
   }
 
-  /** As many conversations as are shown: whoever reads an old one stays there, whatever happens elsewhere. */
+  /** Reads as many conversations as are shown now, so that an older one stays selected. */
   async #readList(): Promise<Pick<ConversationCenterState, 'conversations' | 'nextConversationCursor'>> {
     let { items, nextCursor } = await this.#api.listConversations({ limit });
-    // A new one may have pushed it to the next page.
+    // New conversations may have moved the viewed one to the next page.
     const hasViewed = () => items.some(({ id }) => id === this.state.viewedConversationId);
     while (nextCursor !== null && items.length < this.state.conversations.length + (hasViewed() ? 0 : limit)) {
       const page = await this.#api.listConversations({ cursor: nextCursor, limit });
@@ -300,7 +302,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
       const { items, nextBeforeOrdinal } = await this.#api.getConversationMessages({ conversationId });
       if (isViewed()) this.patch(continued(this.state, { messages: items, nextBeforeOrdinal }));
     } catch {
-      // A new one may have been looked for before it was known as the draft.
+      // The conversation may be a new draft that the snapshot did not contain yet.
       if (isViewed() && !this.isDraftViewed) this.#fail(notFound);
     }
   }

@@ -161,5 +161,4 @@ const conversationCenterTexts: Readonly<Record<Language, CenterTexts>> = {
   en: { ...en, language: 'en' },
 };
 
-/** Every word of the conversation center. */
 export const useTexts = (): CenterTexts => conversationCenterTexts[useLanguage().language];

@@ -3,14 +3,14 @@ import type { ActiveRequestSummary, ConversationMessage, RequestEndEvent } from 
 export interface MessagePages {
   /** Oldest first. */
   messages: readonly ConversationMessage[];
-  /** Asks for the page before them. */
+  /** Cursor for the previous page; null at the beginning. */
   nextBeforeOrdinal: number | null;
 }
 
 export const isUnfinished = ({ status }: ConversationMessage): boolean =>
   status === 'pending' || status === 'streaming';
 
-/** The newest page, and before it what was read earlier, unless something is missing between them. */
+/** Puts the newest page behind the older ones that are loaded. Drops those when messages are missing in between. */
 export function continued({ messages, nextBeforeOrdinal }: MessagePages, newest: MessagePages): MessagePages {
   const first = newest.messages[0]?.ordinal ?? 0;
   const earlier = messages.filter(({ ordinal }) => ordinal < first);
@@ -20,12 +20,15 @@ export function continued({ messages, nextBeforeOrdinal }: MessagePages, newest:
 
 interface Turn {
   request: ActiveRequestSummary;
-  /** Empty when they were said elsewhere. */
+  /** The question; empty when it was sent from another window. */
   words: string;
   now: number;
 }
 
-/** With a question and its reply that main has just begun. The stored ones take their place, perhaps after a quick reply. */
+/**
+ * Adds a question and its pending reply, until the stored messages replace them. When the last message is unfinished
+ * already, nothing is added.
+ */
 export function withTurn(messages: readonly ConversationMessage[], { request, words, now }: Turn) {
   const last = messages.at(-1);
   if (last && isUnfinished(last)) return messages;
@@ -44,7 +47,7 @@ const endings = {
   'request-failed': 'failed',
 } as const;
 
-/** The words of a reply stay until the stored ones are there. */
+/** Ends the pending reply with its final text, until the stored message replaces it. */
 export function withEnd(messages: readonly ConversationMessage[], { type, content }: RequestEndEvent) {
   const last = messages.at(-1);
   if (!last || !isUnfinished(last)) return messages;

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import type { ConversationCenterState } from './conversationCenter.ts';
 
-/** How near to the end counts as being there. */
+/** Closer to the end than this counts as being at the end. */
 const nearPx = 40;
 
-/** For a list that scrolls: whoever reads stays at the same words, and at the end while words are added there. */
+/**
+ * Keeps the scroll position while messages are added: at the end when the user is there, otherwise at the same message.
+ */
 export function useReadingPlace({ viewedConversationId, messages, starting }: ConversationCenterState) {
   const list = useRef<HTMLDivElement>(null);
   const place = useRef({ isAtEnd: true, top: 0, fromEnd: 0 });
@@ -18,14 +20,14 @@ export function useReadingPlace({ viewedConversationId, messages, starting }: Co
   }, []);
 
   const oldest = messages[0]?.id;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the words move when older ones come above them
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when older messages were added above
   useLayoutEffect(() => {
     if (list.current && !place.current.isAtEnd) {
       list.current.scrollTop = list.current.scrollHeight - place.current.fromEnd;
     }
   }, [oldest]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation opens at its end, where its answers come
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when a conversation opens or a message is sent
   useLayoutEffect(() => {
     place.current.isAtEnd = true;
     keep();
@@ -42,7 +44,7 @@ export function useReadingPlace({ viewedConversationId, messages, starting }: Co
     if (!current) return;
     const { scrollTop: top, scrollHeight, clientHeight } = current;
     const fromEnd = scrollHeight - top;
-    // Words that were added since the last picture lead nobody away from the end; only scrolling up does.
+    // Growing content can fire scroll events too. Only scrolling up leaves the end.
     const isAtEnd = fromEnd - clientHeight < nearPx || (place.current.isAtEnd && top >= place.current.top);
     place.current = { isAtEnd, top, fromEnd };
   };

@@ -3,12 +3,13 @@ import { watchFileDrops } from '../kit/fileDrops.ts';
 
 const api = window.api as DropApi;
 
-// macOS and Windows give files only to windows with something in them, and less than this is drawn as nothing.
-// Linux gives them to clear ones too, and on a plain background the square could be seen.
+// macOS and Windows deliver drops only to windows that are not fully transparent, and a lower opacity than this counts
+// as transparent. Linux also delivers them to transparent windows, and there the square would be visible on a plain
+// background.
 if (!navigator.userAgent.includes('Linux')) document.documentElement.style.background = 'rgb(128 128 128 / 1%)';
 
 watchFileDrops(window, {
   onHover: (isOver) => api.setDesktopArchiveDragActive(isOver),
-  // What became of the files is told by the pet.
+  // The pet reports the result, errors included.
   onDrop: (files) => void api.archiveDroppedItems(files).catch(() => {}),
 });

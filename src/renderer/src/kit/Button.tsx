@@ -2,13 +2,13 @@ import type { ComponentProps } from 'react';
 
 interface ButtonProps extends ComponentProps<'button'> {
   look?: 'primary' | 'danger' | 'quiet' | 'link';
-  /** Its own work is going on. */
+  /** The action that it started still runs. */
   busy?: boolean;
 }
 
 /**
- * A button that keeps the keyboard's focus while it cannot be pressed: one
- * that the browser disables would drop it in the middle of its own work.
+ * Stays focusable while disabled. With the `disabled` attribute the browser would drop the keyboard focus in the middle
+ * of an action.
  */
 export function Button({ look, busy, disabled, className = '', onClick, ...rest }: ButtonProps) {
   return (

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 
-/** A text that may go on. What stands there already is left alone, or nobody could select it meanwhile. */
+/** Text that grows while it streams in. New text is appended, so that a selection in the old text survives. */
 export function GrowingText({ text }: { text: string }) {
   const place = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {

@@ -5,13 +5,13 @@ import { poseUrl } from './characterResources.ts';
 
 interface OpeningProps {
   loading: string;
-  /** Why there is nothing yet; empty while it is on its way. */
+  /** Why loading failed; empty while it still loads. */
   error: ReactNode;
   retry: string;
   onRetry: () => void;
 }
 
-/** A window until everything is there for the first time. */
+/** What a window shows until its data has loaded for the first time. */
 export function Opening({ loading, error, retry, onRetry }: OpeningProps) {
   if (!error) return <p className="opening soft">{loading}</p>;
   return (

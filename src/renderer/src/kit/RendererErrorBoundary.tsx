@@ -13,7 +13,7 @@ interface RendererErrorBoundaryProps {
   children: ReactNode;
 }
 
-/** Keeps a page usable when drawing it fails. */
+/** Shows a button to reload when rendering the page throws. */
 export class RendererErrorBoundary extends Component<RendererErrorBoundaryProps, { failed: boolean }> {
   override state = { failed: false };
 
@@ -40,7 +40,7 @@ export class RendererErrorBoundary extends Component<RendererErrorBoundaryProps,
   }
 }
 
-// The style sheet may be what failed.
+// Inline styles, since the style sheet may be what failed.
 const panel: CSSProperties = {
   position: 'fixed',
   inset: '50% 12px auto',

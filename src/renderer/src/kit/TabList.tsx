@@ -3,14 +3,14 @@ import { idForKey, type Orientation } from './idForKey.ts';
 
 interface TabListProps<Id extends string> extends Omit<ComponentProps<'div'>, 'onSelect'> {
   label: string;
-  /** In the order in which they stand there. */
+  /** In display order. */
   ids: readonly Id[];
   selected: Id | null;
   orientation?: Orientation;
   onSelect: (id: Id) => void;
 }
 
-/** The keyboard stops here once; its arrow keys then walk through the tabs and open them. */
+/** One Tab stop for the whole list; the arrow keys move through the tabs and open them. */
 export function TabList<Id extends string>(props: TabListProps<Id>) {
   const { label, ids, selected, orientation = 'vertical', onSelect, ...rest } = props;
   const list = useRef<HTMLDivElement>(null);

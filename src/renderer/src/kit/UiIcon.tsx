@@ -1,4 +1,4 @@
-/** Lines on a grid of 24 x 24. */
+/** SVG paths on a 24 x 24 grid, drawn as lines. */
 const icons = {
   sparkle: 'M11 5q1.2 6.8 8 8-6.8 1.2-8 8-1.2-6.8-8-8 6.8-1.2 8-8ZM19 2.500v4M17 4.500h4',
   pet: 'M5.6 9.2 5 4.600l4.2 2.200a8.6 8.6 0 0 1 5.6 0L19 4.600l-.6 4.600a7.6 7.6 0 0 1 1.6 4.600c0 4-3.6 6.7-8 6.700s-8-2.7-8-6.700a7.6 7.6 0 0 1 1.6-4.600ZM9 12.600v.8M15 12.600v.8M9.8 16.300q2.2 1.7 4.4 0',
@@ -36,7 +36,7 @@ export function UiIcon({ name, size = 18, className = '' }: UiIconProps) {
       viewBox="0 0 24 24"
       fill="none"
       stroke="currentColor"
-      // A share of the icon: with large text WebKit would enlarge a width twice.
+      // In percent: WebKit scales a width in pixels twice when the user has large text.
       strokeWidth="7.5%"
       strokeLinecap="round"
       strokeLinejoin="round"

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/characterResources/catalog.ts';
 import { type CharacterId, knownCharacterIds } from '../../../shared/values.ts';
 
-/** Pictures of the two extras lie in their plugins; all others lie beside the page. */
+/** Pictures that come with a plugin. All others lie beside the page. */
 const pluginPictures: [RegExp, pluginId: string][] = [
   [/^assets\/characters\/(mossbell|brindel)\/(rest-screen|football)\/[a-z0-9-]+\.png$/, 'builtin.rest-screen'],
   [/^assets\/pet-(dizzy|shake|shot-put)\/[a-z0-9-]+\.png$/, 'builtin.interaction-packs'],
@@ -31,7 +31,7 @@ export function getCharacterResources(characterId: string) {
   return isCharacter(characterId) ? frozenCharacterCatalog.characters[characterId] : undefined;
 }
 
-/** A character as it sits in a window. */
+/** The still picture of a pose. */
 export const poseUrl = (characterId: CharacterId, pose: CharacterReactionId): string =>
   resolveBundledAssetUrl(getCharacterResources(characterId).reactions[pose].staticPath);
 
@@ -39,7 +39,7 @@ type PathsAsUrls<Spec> = {
   [Name in keyof Spec as Name extends `${infer Picture}Path` ? `${Picture}Url` : Name]: Spec[Name];
 };
 
-/** How a character is drawn, its pictures ready to load. */
+/** The catalog's renderer entry with URLs in place of paths. */
 export type CharacterRendererProfile = Readonly<Omit<PathsAsUrls<CharacterRendererSpec>, 'compactAvatarUrl'>>;
 
 function rendererProfile(characterId: CharacterId): CharacterRendererProfile {
@@ -75,7 +75,7 @@ export function getCharacterRendererProfile(characterId: string) {
   return isCharacter(characterId) ? profiles[characterId] : undefined;
 }
 
-/** Where files can be dropped on the character: its box without a margin. */
+/** The character's box without its margin: files dropped in there are taken. */
 export function dropTargetInnerRect({ left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>) {
   const inset = Math.min(24, 0.16 * width, 0.16 * height);
   return {

@@ -4,41 +4,46 @@ import type { ConversationEvent, ConversationSnapshot } from '../../../shared/co
 import { type Off, together } from '../../../shared/emitter.ts';
 import { MainValue } from './mainValue.ts';
 
-interface Surroundings {
+interface ConversationFeedGiven {
   api: Pick<PetApi, 'getConversationSnapshot' | 'onConversationEvent'>;
   clock: Clock;
-  /** With the event that led here, or none when main was asked: then events may have been missed. */
+  /** `event` is null after the whole state was read anew: events may have been missed. */
   hear(snapshot: ConversationSnapshot, event: ConversationEvent | null): void;
-  /** Main cannot tell. It is asked again. */
+  /** Reading the state failed. It is retried. */
   miss(): void;
 }
 
-/** What goes on in the chat, event by event; whenever one was missed main is asked for the whole. */
+/**
+ * Follows the chat: applies each event to the last known state, and reads the whole state again when an event was
+ * missed.
+ */
 export class ConversationFeed {
-  readonly #around: Surroundings;
+  readonly #given: ConversationFeedGiven;
   readonly #read: MainValue<ConversationSnapshot>;
   #snapshot: ConversationSnapshot | null = null;
-  /** The events since main was asked, which its answer may not know. */
+  /**
+   * Events that arrive while the state is being read; the answer may not contain them. Null when nothing is being read.
+   */
   #heard: ConversationEvent[] | null = null;
 
-  constructor(around: Surroundings) {
-    this.#around = around;
-    this.#read = new MainValue({ ask: around.api.getConversationSnapshot }, around.clock);
+  constructor(given: ConversationFeedGiven) {
+    this.#given = given;
+    this.#read = new MainValue({ ask: given.api.getConversationSnapshot }, given.clock);
   }
 
   start(): Off {
     this.#snapshot = null;
     this.#heard = [];
     return together(
-      this.#around.api.onConversationEvent((event) => this.#hear(event)),
+      this.#given.api.onConversationEvent((event) => this.#hear(event)),
       this.#read.onChange(() => {
-        if (!this.#read.state) this.#around.miss();
+        if (!this.#read.state) this.#given.miss();
       }),
       this.#read.follow((snapshot) => this.#renew(snapshot)),
     );
   }
 
-  /** Answers whether main could tell. */
+  /** Reads the state; false when that failed. */
   async ask(): Promise<boolean> {
     this.#heard ??= [];
     await this.#read.ask();
@@ -63,7 +68,7 @@ export class ConversationFeed {
 
   #tell(snapshot: ConversationSnapshot, event: ConversationEvent | null): void {
     this.#snapshot = snapshot;
-    this.#around.hear(snapshot, event);
+    this.#given.hear(snapshot, event);
   }
 }
 

@@ -1,8 +1,8 @@
 import { Live, useLive } from './live.ts';
 
 /**
- * What the user is writing. A text that is sent leaves the field at once, so that whoever types on begins the next one.
- * When it is not taken, it comes back in front of that.
+ * The text in a composer. Sending clears the field at once, so that the user can type on. If the text is rejected, it
+ * is put back in front of what was typed since.
  */
 export class Draft extends Live<string> {
   #isComposing = false;
@@ -18,13 +18,13 @@ export class Draft extends Live<string> {
 
   readonly write = (text: string): void => this.become(text);
 
-  /** A word that an input method puts together would be lost if the text changed around it. */
+  /** A rejected text waits until the input method has finished its word, which would be lost otherwise. */
   readonly setComposing = (isComposing: boolean): void => {
     this.#isComposing = isComposing;
     this.#giveBack();
   };
 
-  /** True when the text was taken. */
+  /** Resolves to true when `take` accepted the text. */
   readonly send = async (take: (text: string) => Promise<boolean>): Promise<boolean> => {
     const text = this.state;
     if (!text.trim()) return false;

@@ -12,7 +12,7 @@ test('an error is told with its details, in the language of the window', () => {
       'Cannot verify right now: the provider service is unavailable (503). Try again later (x)',
     ],
     [
-      // As it comes from a provider, cut off behind 200 characters.
+      // A provider's JSON, cut off after 200 characters.
       { code: 'HTTP_BAD_REQUEST', detail: '{"error":{"type":"x","message":"No \\"y\\" here","param' },
       '请求被拒绝，多为模型名不对或该模型未开通（No "y" here）',
       'Request rejected — usually a wrong model name or a model not enabled (No "y" here)',

@@ -2,7 +2,7 @@ import type { AppErrorCode, AppErrorPayload } from '../../../shared/errors.ts';
 import { failures, failureText, isKnownFailure } from '../../../shared/i18n/failures.ts';
 import type { Language } from '../../../shared/values.ts';
 
-/** What went wrong, in words. Every window says it with these. */
+/** Texts for error codes, the same in every window. */
 
 type Text = string | ((params: NonNullable<AppErrorPayload['params']>) => string);
 
@@ -113,20 +113,20 @@ export const errorMessageTable: Readonly<Record<Language, typeof zh>> = { zh, en
 
 export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayload, language: Language): string {
   const table = errorMessageTable[language];
-  // A later version of the application may know more codes than this page.
+  // Main may be newer than this page and know more codes.
   const text = table[code] ?? table.UNKNOWN;
   const message = typeof text === 'string' ? text : text(params);
-  // A page that a gateway sent in place of an answer.
+  // An HTML page: a gateway answered in place of the provider.
   if (!detail || /^\s*</.test(detail)) return message;
-  // What we know is not unknown.
+  // The detail is one of our own messages, which says more than "unknown".
   if (code === 'UNKNOWN' && isKnownFailure(detail)) return failureText(detail, language);
   const reason = toldByProvider(detail) ?? failureText(detail, language);
   return language === 'zh' ? `${message}（${reason}）` : `${message} (${reason})`;
 }
 
-/** Providers wrap what they have to say in a record, of which the user wants the one sentence. */
+/** Providers answer with JSON; the user needs only the sentence under "message". */
 function toldByProvider(detail: string): string | undefined {
-  // The record may have been cut off behind it.
+  // A regular expression, because the JSON may be cut off after the message.
   const [, sentence] = /^\s*[{[].*?"message"\s*:\s*("(?:[^"\\]|\\.)+")/s.exec(detail) ?? [];
   try {
     return sentence && JSON.parse(sentence);
@@ -135,14 +135,14 @@ function toldByProvider(detail: string): string | undefined {
   }
 }
 
-/** Whether main found that what was entered breaks a rule. */
+/** Whether main rejected the call because its arguments are invalid. */
 export const isRefusal = (reason: unknown): boolean =>
   reason instanceof Error && reason.message === failures.invalidArguments.said;
 
-/** What a call to main failed with; empty when it did not say. */
+/** The text of an error that a call to main rejected with; empty when it has none. */
 export function describeFailure(reason: unknown, language: Language): string {
   const message = reason instanceof Error ? reason.message : String(reason ?? '');
-  // The system speaks like "EACCES: permission denied", which nobody should meet unprepared.
+  // Node's own errors, like "EACCES: permission denied", get an introduction.
   const isTechnical = /^E[A-Z]+: /.test(message);
   return isTechnical
     ? formatErrorMessage({ code: 'UNKNOWN', detail: message }, language)

@@ -1,13 +1,13 @@
 export interface FileDropListener {
-  /** Files are held over the place, or no longer. */
+  /** Called when dragged files enter the place (true) and leave it (false). */
   onHover(isOver: boolean): void;
   onDrop(files: File[]): void;
 }
 
-/** Takes files that are dragged from the desktop; any other drag is left alone. */
+/** Reports files that are dragged and dropped on the place. Other drags (text, links) are ignored. */
 export function watchFileDrops(place: EventTarget, { onHover, onDrop }: FileDropListener): () => void {
   const listening = new AbortController();
-  // Each element under the pointer is entered before the last one is left.
+  // Child elements fire their own events, and each is entered before the last one is left.
   let depth = 0;
   const on = (event: string, handle: (data: DataTransfer) => void) => {
     const listener = (drag: Event) => {

@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react';
 
 /**
- * For a button in whose place another stands as soon as it was pressed:
- * the second half of a double click would press that unread.
+ * Ignores the second click of a double click. For buttons that are replaced when pressed: the second click would hit
+ * the new one before anybody has read it.
  */
 export const onFirstClick =
   (press?: () => void) =>

@@ -8,7 +8,7 @@ interface Walk<Id extends string> {
   orientation?: Orientation;
 }
 
-/** Where a key leads in a list without ends; nowhere for any other key. */
+/** The id that an arrow key, Home or End moves to. The list wraps around. Undefined for other keys. */
 export function idForKey<Id extends string>(
   key: string,
   { current, ids, orientation = 'vertical' }: Walk<Id>,

@@ -1,10 +1,13 @@
 import type { KeyboardEvent } from 'react';
 
-/** Whether the input method takes this key. The one that ends a composition may arrive after its end. */
+/**
+ * Whether this key belongs to the input method. The key that ends a composition may arrive after `isComposing` is false
+ * again; its code is 229.
+ */
 export const isForInputMethod = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
   nativeEvent.isComposing || keyCode === 229;
 
-/** Whether this key writes. A space presses the button that has the focus. */
+/** Whether this key types a character. Not the space, which presses the focused button. */
 export const isLetter = ({
   key,
   ctrlKey,

@@ -1,4 +1,4 @@
-/** Keeps the keyboard's focus within the page and in sight, where WebKit would lose it. */
+/** Keeps the keyboard focus inside the page and visible, where WebKit would lose it. */
 export function keepFocus(): void {
   window.addEventListener('keydown', ({ key, shiftKey }) => {
     if (key === 'Tab') requestAnimationFrame(() => stayInPage(shiftKey));
@@ -6,7 +6,9 @@ export function keepFocus(): void {
   });
 }
 
-/** Tab goes round. After the last control it would leave the page for a frame that has none. */
+/**
+ * Tab wraps around. After the last control WebKit would give the focus to the window's frame, which has no controls.
+ */
 function stayInPage(isBackwards: boolean): void {
   if (document.activeElement !== document.body) return;
   const controls = [...document.querySelectorAll<HTMLElement>('button, input, select, textarea, summary, [tabindex]')];
@@ -14,7 +16,10 @@ function stayInPage(isBackwards: boolean): void {
   reachable.at(isBackwards ? -1 : 0)?.focus();
 }
 
-/** An arrow key that goes from choice to choice takes the focus along, but neither marks it nor scrolls to it. */
+/**
+ * WebKit moves the focus between radio buttons on arrow keys, but without a focus ring and without scrolling. Focusing
+ * again adds both.
+ */
 function showChoice(): void {
   const choice = document.activeElement;
   if (!(choice instanceof HTMLInputElement) || choice.type !== 'radio' || choice.matches(':focus-visible')) return;

@@ -18,7 +18,7 @@ async function askMain(): Promise<Language | undefined> {
   return 'getEffectiveLanguage' in api ? api.getEffectiveLanguage() : undefined;
 }
 
-/** The language of everything below it, which follows the settings. */
+/** Provides the language from the settings, and follows its changes. */
 export function LanguageProvider({ children }: { children: ReactNode }) {
   const followed = useLive(
     () =>
@@ -31,7 +31,7 @@ export function LanguageProvider({ children }: { children: ReactNode }) {
       }),
   );
   const language = followed.state ?? 'zh';
-  // Already here, since a page that cannot be drawn says so in the language of its document.
+  // Set while rendering, not in an effect: the error page reads it when rendering fails.
   document.documentElement.lang = language;
   const choice = useMemo(() => ({ language, setLanguage: followed.take }), [language, followed]);
   return <LanguageContext value={choice}>{children}</LanguageContext>;

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { Emitter, type Off } from '../../../shared/emitter.ts';
 
-/** Something whose state is there at once after a change: several changes in one frame see each other. */
+/** State outside of React, with change events. A change can be read at once, not only after the next render. */
 export abstract class Live<State> {
   #state: State;
   readonly #changes = new Emitter<{ change: [] }>();
@@ -16,7 +16,7 @@ export abstract class Live<State> {
 
   readonly onChange = (listener: () => void): Off => this.#changes.on('change', listener);
 
-  /** Begins whatever it does by itself, and answers the end of that. */
+  /** Starts timers and subscriptions, and returns the function that ends them. */
   abstract start(): Off;
 
   protected become(next: State): void {
@@ -25,16 +25,15 @@ export abstract class Live<State> {
     this.#changes.emit('change');
   }
 
-  /** Changes a part of the state. */
   protected patch(changes: Partial<Pick<State, keyof State>>): void {
     this.become({ ...this.#state, ...changes });
   }
 }
 
-/** Some models speak faster than anybody can draw. */
+/** Redraws at most 60 times a second, however fast changes come. */
 export const frameMs = 16;
 
-/** Passes on the first change at once, and those that follow within that time together. */
+/** Calls the listener for the first change at once, and then at most once per interval. */
 const paced =
   (subscribe: Live<unknown>['onChange'], milliseconds: number): typeof subscribe =>
   (listener) => {
@@ -57,20 +56,17 @@ const paced =
     return subscribe(tell);
   };
 
-/**
- * Keeps one for the life of the component, which is drawn again with every
- * change, or at most once in `paceMs` where changes come thick and fast.
- */
+/** Creates the object once per component, starts it, and renders again on every change, or at most every `paceMs`. */
 export function useLive<Machine extends Live<unknown>>(create: () => Machine, paceMs = 0): Machine {
   const [machine] = useState(create);
   const [subscribe] = useState(() => (paceMs ? paced(machine.onChange, paceMs) : machine.onChange));
   useSyncExternalStore(subscribe, () => machine.state);
-  // Before the first picture: whatever main has to say is on its way while that is drawn.
+  // A layout effect, so that requests to main are on their way while the first picture is painted.
   useLayoutEffect(() => machine.start(), [machine]);
   return machine;
 }
 
-/** One part of the state; what draws it is drawn again only when this part has become another. */
+/** Selects a part of the state. The component renders again only when that part changes. */
 export const usePart = <State, Part>(
   live: Pick<Live<State>, 'state' | 'onChange'>,
   select: (state: State) => Part,

@@ -3,9 +3,11 @@ import { Emitter, type Off, together } from '../../../shared/emitter.ts';
 import { Live } from './live.ts';
 
 interface Source<Value> {
-  /** Rejects when main has none, for instance because a feature is not running. */
+  /** Rejects when main has no value, for instance because a feature is off. */
   ask(): Promise<Value>;
-  /** Main tells each new value, or only that asking would bring another one. */
+  /**
+   * Subscribes to changes in main: `take` for a new value, `askAgain` when main reports only that something changed.
+   */
   listen?(take: (value: Value) => void, askAgain: () => void): Off;
 }
 
@@ -13,14 +15,15 @@ const firstWaitMs = 1000;
 const longestWaitMs = 10_000;
 
 /**
- * Something that main owns, as the page knows it: undefined while it is on its way, null when main has none.
- * The newest wins, and what is missing is asked for again. Parts that stay as they were stay the same objects.
+ * The page's copy of a value that main owns: undefined while it loads, null when main has none (it is asked again
+ * then). A late answer never replaces a newer value, and unchanged parts keep their identity, so that `usePart` does
+ * not render again.
  */
 export class MainValue<Value> extends Live<Value | null | undefined> {
   readonly #source: Source<Value>;
   readonly #clock: Clock;
   readonly #arrivals = new Emitter<{ value: [Value] }>();
-  /** Rises with everything newer, so that a late answer counts no more. */
+  /** Counts requests and pushes, to ignore answers that are outdated when they arrive. */
   #newest = 0;
   #waitMs = firstWaitMs;
   #forgetRetry: Off = () => {};
@@ -40,12 +43,12 @@ export class MainValue<Value> extends Live<Value | null | undefined> {
     };
   }
 
-  /** Starts, for whoever acts on each value that arrives instead of drawing it. */
+  /** Like `start`, for callers that handle each arriving value instead of rendering the state. */
   follow(hear: (value: Value) => void): Off {
     return together(this.#arrivals.on('value', hear), this.start());
   }
 
-  /** A newer one is here: pushed, or in the answer to a change. */
+  /** Sets a value that was pushed, or that came in the answer to a change. */
   readonly take = (value: Value): void => {
     this.#supersede();
     this.#waitMs = firstWaitMs;
@@ -75,7 +78,7 @@ export class MainValue<Value> extends Live<Value | null | undefined> {
 
 const isWhole = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
-/** The newer value, with the older one's parts wherever they say the same. */
+/** `next`, but with the objects of `before` wherever they are equal. */
 function renewed<Value>(before: unknown, next: Value): Value {
   if (!isWhole(before) || !isWhole(next) || Array.isArray(before) !== Array.isArray(next)) return next;
   const keys = Object.keys(next);

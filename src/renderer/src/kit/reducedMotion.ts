@@ -10,5 +10,4 @@ export function onReducedMotionChange(listener: () => void): () => void {
   return () => preference.removeEventListener('change', listener);
 }
 
-/** What the user has asked the system for, also when that changes. */
 export const useReducedMotion = (): boolean => useSyncExternalStore(onReducedMotionChange, prefersReducedMotion);

@@ -1,6 +1,6 @@
 import type { Language } from '../../../shared/values.ts';
 
-/** The reminder card and the reminders page. */
+/** Texts of the reminder card and the reminders page. */
 
 const zh = {
   title: '确认提醒',

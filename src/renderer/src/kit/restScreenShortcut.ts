@@ -4,7 +4,7 @@ export interface RestScreenShortcutLabel {
   platform: 'mac' | 'other';
 }
 
-/** How the keys of the rest screen are written on this system. */
+/** The rest screen's shortcut, as it is written on this system. */
 export function formatRestScreenShortcut(
   userAgent: string = globalThis.navigator?.userAgent ?? '',
 ): RestScreenShortcutLabel {

@@ -4,19 +4,22 @@ interface PictureProps extends ComponentProps<'canvas'> {
   src: string;
   width: number;
   height: number;
-  /** How large the picture is drawn: in the middle of the lower edge, and cut off where it does not fit. */
+  /**
+   * Scales the picture, which stands at the middle of the lower edge and is cropped. Without it, the picture fills the
+   * canvas.
+   */
   scale?: number;
-  /** Side by side from the left edge, without a seam. */
+  /** Repeats the picture from the left edge. */
   isTile?: boolean;
 }
 
-/** The browser keeps the points of a canvas long after it has gone: in an hour of rest that would be hundreds of megabytes. */
+/** WebKit keeps the pixels of a removed canvas for a long time: hundreds of megabytes in an hour of rest. */
 function release(canvas: HTMLCanvasElement): void {
   canvas.width = 0;
   canvas.height = 0;
 }
 
-/** Halved until it is nearly as small as wanted: in one step a canvas leaves out most of its points. */
+/** Halves the image until it is nearly small enough. In a single step a canvas skips most pixels and looks rough. */
 function shrunk(image: HTMLImageElement, width: number): HTMLImageElement | HTMLCanvasElement {
   let source: HTMLImageElement | HTMLCanvasElement = image;
   while (source.width >= 2 * width) {
@@ -31,8 +34,8 @@ function shrunk(image: HTMLImageElement, width: number): HTMLImageElement | HTML
 }
 
 /**
- * A picture that is drawn once, at the size at which it is seen. Moved over the screen it is only copied, where the
- * browser would scale an image anew for every step.
+ * An image that is scaled once, into a canvas. When it moves it is only copied, where an `img` would be scaled again at
+ * every step.
  */
 export function Picture({ src, width, height, scale, isTile = false, ...rest }: PictureProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -43,10 +46,10 @@ export function Picture({ src, width, height, scale, isTile = false, ...rest }: 
       const context = canvas.current?.getContext('2d');
       if (!context) return;
       context.clearRect(0, 0, across, down);
-      // Tiles end on whole pixels, where the next one begins.
+      // Whole pixels, so that tiles join without a seam.
       const wide = scale ? Math.round(image.width * scale * devicePixelRatio) : across;
       const high = scale ? Math.round(image.height * scale * devicePixelRatio) : down;
-      // A display that changes may leave the window without any size for a moment.
+      // While displays change, the window may have no size for a moment.
       if (wide < 1 || high < 1) return;
       const left = isTile ? 0 : Math.round((across - wide) / 2);
       const source = shrunk(image, wide);

@@ -16,7 +16,7 @@ const texts = {
 
 interface InScene {
   time: WalkTime;
-  /** 1 in a window that is 1080 high. */
+  /** 1 in a window with a height of 1080 pixels. */
   scale: number;
 }
 
@@ -50,7 +50,7 @@ export function PlaygroundWalkScene({ host, language, elapsedMs, isStill }: Scen
   );
 }
 
-/** Moves an element as time goes by, past React: it would take longer to think than the browser to draw. */
+/** Moves an element directly. Rendering with React at every step would cost more than the drawing itself. */
 function useMoving(time: WalkTime, move: (style: CSSStyleDeclaration, now: number) => void) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -80,7 +80,7 @@ function ParallaxTile({ layer, time, scale, width }: InScene & { layer: LayerNam
   );
 }
 
-/** The second one is a little smaller and further back. */
+/** In pixels of a window with a height of 1080. The second character is smaller and further back. */
 const places = {
   mossbell: { side: 276, foot: 154, isSecond: false },
   brindel: { side: 250, foot: 168, isSecond: true },
@@ -90,7 +90,7 @@ interface WalkerProps extends InScene {
   id: CharacterId;
   name: string;
   x: number;
-  /** Does not hop, and is not left hanging in the air. */
+  /** With reduced motion the characters stand on the ground. */
   stands: boolean;
 }
 

@@ -8,7 +8,7 @@ const view = readRestScreenQuery(location.search, Date.now());
 document.documentElement.lang = view.language === 'en' ? 'en' : 'zh-CN';
 
 createRoot(document.getElementById('root')!, {
-  // Nobody shall sit before a page that has lost its way out.
+  // This page covers the whole screen: after an error it closes, since its exit button may be gone.
   onUncaughtError(error) {
     console.error('[renderer] 界面异常：', error);
     void window.restScreen.exit();

@@ -5,24 +5,30 @@ import { Live } from '../kit/live.ts';
 import { resolveRestScene, type ScenePosition } from './scenes.ts';
 
 const tickMs = 250;
-/** As long as the style sheet takes to bring the next scene. */
+/** Duration of the fade in rest.css. */
 const changeMs = 1800;
 const minuteMs = 60_000;
 
+interface RestScreenProgrammeGiven {
+  clock: Clock;
+  startedAt: number;
+  preferences: RestScreenPreferences;
+}
+
 export interface ProgrammeState {
   scene: ScenePosition;
-  /** The one before, while it fades away. */
+  /** The previous scene, while it fades out. */
   leaving: ScenePosition | null;
-  /** The minute on the clock. */
+  /** The time of day's minute; the clock renders only when it changes. */
   minute: number;
 }
 
-/** What is on, by the clock alone. */
+/** Chooses the scene by the time since the start, so that all displays show the same one. */
 export class RestScreenProgramme extends Live<ProgrammeState> {
-  readonly #given: { clock: Clock; startedAt: number; preferences: RestScreenPreferences };
+  readonly #given: RestScreenProgrammeGiven;
   #left: Off = () => {};
 
-  constructor(given: { clock: Clock; startedAt: number; preferences: RestScreenPreferences }) {
+  constructor(given: RestScreenProgrammeGiven) {
     const now = given.clock.now();
     super({
       scene: resolveRestScene(now - given.startedAt, given.preferences),

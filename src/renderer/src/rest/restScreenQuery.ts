@@ -7,7 +7,7 @@ import {
 import { normalizeRestScreenPreferences } from './scenes.ts';
 
 export interface RestScreenView {
-  /** The display that the user looked at: the characters are there, and the way out. */
+  /** True on the display that the user was looking at. Only there are the characters and the exit button. */
   host: boolean;
   hasShortcut: boolean;
   language: Language;
@@ -15,7 +15,7 @@ export interface RestScreenView {
   preferences: RestScreenPreferences;
 }
 
-/** What main wrote into the address of this window. */
+/** Parses the parameters that main puts into this window's URL. */
 export function readRestScreenQuery(search: string, now: number): RestScreenView {
   const query = new URLSearchParams(search);
   const startedAt = Number.parseFloat(query.get('sessionStartedAt') ?? '');

@@ -1,13 +1,13 @@
 import type { Language } from '../../../shared/values.ts';
 
 export interface SceneProps {
-  /** Only there the characters are seen. */
+  /** The characters appear only on this display. */
   host: boolean;
   language: Language;
-  /** How far the scene had come when this window first showed it. */
+  /** The scene's age when this window first showed it. */
   elapsedMs: number;
-  /** No other scene follows: what ends begins anew. */
+  /** There is only this scene, so it repeats. */
   isOnly: boolean;
-  /** It fades away, and nothing in it moves any more. */
+  /** The scene fades out and stops moving. */
   isStill: boolean;
 }

@@ -4,7 +4,7 @@ const names = ['sky', 'distant', 'midground', 'track', 'foreground', 'pitch'] as
 
 export const sceneryUrl = (name: 'sky' | 'pitch' | LayerName): string => `./rest/${name}.svg`;
 
-/** Loads all that the scenes are made of, so that none comes without its ground. */
+/** Loads all pictures before the first scene is shown, so that no part is missing. */
 export async function loadScenery(): Promise<void> {
   await Promise.allSettled(
     names.map((name) => {

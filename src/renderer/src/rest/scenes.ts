@@ -11,7 +11,7 @@ export interface RestSceneDefinition {
   durationMs: number;
   title: Record<Language, string>;
   subtitle: Record<Language, string>;
-  /** On displays where the characters are not. */
+  /** For displays without the characters. */
   extensionTitle: Record<Language, string>;
 }
 
@@ -40,15 +40,14 @@ export const restScenes: Readonly<Record<RestSceneId, RestSceneDefinition>> = {
 
 export interface ScenePosition {
   sceneId: RestSceneId;
-  /** Since this scene began. */
   sceneElapsedMs: number;
-  /** Another one for every scene that begins. */
+  /** Counts the scenes that have begun. */
   cycleIndex: number;
-  /** No other one follows. */
+  /** There is only this scene. */
   isOnly: boolean;
 }
 
-/** At least one scene is enabled, and the fixed one is among them. */
+/** Fills in defaults. At least one scene is enabled, and the fixed one is among the enabled ones. */
 export function normalizeRestScreenPreferences(given: Partial<RestScreenPreferences>): RestScreenPreferences {
   const known = restSceneIds.filter((id) => given.enabledSceneIds?.includes(id));
   const enabledSceneIds = known.length ? known : [...restSceneIds];
@@ -60,7 +59,7 @@ export function normalizeRestScreenPreferences(given: Partial<RestScreenPreferen
   };
 }
 
-/** Calm and lively scenes by turns. */
+/** Alternates calm and lively scenes. */
 export function restSceneRotation(preferences: Partial<RestScreenPreferences>): RestSceneId[] {
   const { enabledSceneIds } = normalizeRestScreenPreferences(preferences);
   const [calm, active] = (['calm', 'active'] as const).map((energy) =>
@@ -69,7 +68,7 @@ export function restSceneRotation(preferences: Partial<RestScreenPreferences>): 
   return enabledSceneIds.flatMap((_, turn) => [calm[turn], active[turn]].filter((id) => id !== undefined));
 }
 
-/** What is shown so long after the beginning. Every display comes to the same answer. */
+/** The scene at a time after the start. The result is the same on every display. */
 export function resolveRestScene(elapsedMs: number, preferences: Partial<RestScreenPreferences>): ScenePosition {
   const elapsed = Math.max(0, elapsedMs);
   const { mode, fixedSceneId } = normalizeRestScreenPreferences(preferences);

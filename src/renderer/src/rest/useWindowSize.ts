@@ -5,7 +5,7 @@ const onResize = (measure: () => void) => {
   return () => removeEventListener('resize', measure);
 };
 
-/** A window can have no size yet when its page is drawn for the first time. */
+/** Follows changes: a window may have no size yet when its page first renders. */
 export const useWindowSize = (): { width: number; height: number } => ({
   width: useSyncExternalStore(onResize, () => innerWidth),
   height: useSyncExternalStore(onResize, () => innerHeight),

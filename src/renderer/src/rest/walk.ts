@@ -2,10 +2,12 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { Live } from '../kit/live.ts';
 
-/** Often enough for slow moves. In a window 1080 high the near layers then take whole pixels, and as many every time. */
+/**
+ * Often enough for slow movement. At a height of 1080 pixels the near layers then move by the same number of whole
+ * pixels each time.
+ */
 const stepMs = 50;
 
-/** Milliseconds since the walk began. */
 export class WalkTime extends Live<number> {
   readonly #clock: Clock;
   readonly #began: number;
@@ -24,8 +26,9 @@ export class WalkTime extends Live<number> {
 }
 
 /**
- * The playground from back to front: how long each layer takes for the length of its picture, and how large that is and
- * how high it stands in a window 1080 high. What a nearer layer hides is not in the picture.
+ * The layers of the playground, from back to front, for a window with a height of 1080 pixels: the time in which a
+ * layer moves by the length of its picture, the picture's size, and its height above the lower edge. Parts that nearer
+ * layers hide are cut off.
  */
 export const layers = {
   distant: { periodMs: 240_000, length: 2400, height: 112, raised: 252 },
@@ -35,32 +38,35 @@ export const layers = {
 } as const;
 export type LayerName = keyof typeof layers;
 
-/** Nothing moves above it, in a window 1080 high. */
+/** The highest point of the moving layers, for the same window. */
 export const groundHeight = 364;
 
-/** The way that a layer has gone to the left, within the length of its picture and in whole pixels. */
+/** How far a layer has moved to the left, in whole pixels, modulo the length of its picture. */
 export function scrolled(layer: LayerName, elapsedMs: number, length: number): number {
   const { periodMs } = layers[layer];
-  // In this order it is exact where whole pixels come out.
+  // Multiplied before divided: exact where the result is a whole pixel.
   return Math.floor(((elapsedMs % periodMs) * length) / periodMs);
 }
 
 const hopMs = 1100;
-/** The part of a hop that is spent on the ground. */
+/** The share of a hop that is spent on the ground. */
 const restPart = 0.36;
 
 export interface Hop {
-  /** Above the ground, 0 to 1. */
+  /** Height above the ground, 0 to 1. */
   up: number;
-  /** On the ground it goes with the track, in the air it catches up: -1 to 1. */
+  /**
+   * Offset from the middle of the hop, -1 to 1. On the ground the character moves back with the track, in the air it
+   * catches up.
+   */
   forward: number;
-  /** Flat when it lands and before it leaps, long in the air. */
+  /** Negative when squashed (on the ground), positive when stretched (in the air). */
   stretch: number;
 }
 
 export const standing: Hop = { up: 0, forward: 0, stretch: 0 };
 
-/** Both hop in turn. */
+/** The two characters hop alternately. */
 export function hopAt(elapsedMs: number, isSecond: boolean): Hop {
   const turn = (elapsedMs / hopMs + (isSecond ? 0.5 : 0)) % 1;
   if (turn < restPart) {
@@ -71,5 +77,5 @@ export function hopAt(elapsedMs: number, isSecond: boolean): Hop {
   return { up: 4 * part * (1 - part), forward: 2 * part - 1, stretch: 0.5 * Math.sin(Math.PI * part) };
 }
 
-/** How far a hop leads from its middle, in a window 1080 high: as far as the track moves meanwhile. */
+/** The largest value of `forward` in pixels: half of what the track moves during the time on the ground. */
 export const hopReach = ((layers.track.length / layers.track.periodMs) * hopMs * restPart) / 2;

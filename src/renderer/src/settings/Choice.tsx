@@ -1,14 +1,14 @@
 interface ChoiceProps<Value extends string> {
   label: string;
-  /** Where no heading says the same. */
+  /** Shows the label, where no heading says the same already. */
   isLabelShown?: boolean;
   value: Value;
-  /** What can be chosen, with its words. */
+  /** The text of each value. */
   options: Readonly<Record<Value, string>>;
   onChoose: (value: Value) => void;
 }
 
-/** One of a few values, stored as soon as it is chosen. */
+/** Radio buttons that save as soon as one is chosen. */
 export function Choice<Value extends string>(props: ChoiceProps<Value>) {
   const { label, isLabelShown = false, value, options, onChoose } = props;
   const values = Object.keys(options) as Value[];

@@ -3,7 +3,6 @@ import { usePart } from '../kit/live.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
 import { feedback, useTexts } from './shell.ts';
 
-/** What went wrong, in the language of the window. */
 export function useErrorText(): string {
   const { language, genericError } = useTexts();
   const failure = usePart(feedback, (state) => state.failure);

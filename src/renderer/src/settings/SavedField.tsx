@@ -9,7 +9,7 @@ interface SavedFieldProps extends Pick<InputHTMLAttributes<HTMLInputElement>, 'p
   onSave: () => Promise<void>;
 }
 
-/** A text that counts once it is saved, with the button or with Enter. */
+/** A text field that is saved with its button or with Enter. */
 export function SavedField({ label, saveLabel, onEdit, onSave, ...input }: SavedFieldProps) {
   return (
     <form

@@ -2,17 +2,16 @@ import { type ReactNode, useId } from 'react';
 import { useKeptFocus } from './useKeptFocus.ts';
 
 interface SectionProps {
-  /** A word above the heading that says what it belongs to. */
+  /** A small line above the heading: the group or program that this belongs to. */
   kicker?: string;
   heading: string;
   hint?: string;
-  /** Stands beside the heading. */
   aside?: ReactNode;
   className?: string;
   children?: ReactNode;
 }
 
-/** One thing that can be set: what it is, what it does, and its controls. */
+/** A card for one setting: heading, explanation and controls. */
 export function Section({ kicker, heading, hint, aside, className = '', children }: SectionProps) {
   const headingId = useId();
   const focus = useKeptFocus<HTMLElement>();

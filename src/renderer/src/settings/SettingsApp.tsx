@@ -26,16 +26,17 @@ function SettingsWindow() {
   const current = usePart(currentTab, ({ tab }) => tab);
   const main = useRef<HTMLElement>(null);
 
-  // A tab whose plugin the user has switched off, or never wanted, is gone.
+  // Tabs of plugins that are off or not installed are hidden.
   const tabs = settingsTabs.filter(({ id }) => {
     const slot = pageSlotOf(id);
     return !(slot && ['disabled', 'missing'].includes(surfaceOf(slot.id).state));
   });
   const tab = effectiveTab(current, tabs);
   useEffect(() => {
-    // Only in place of one that is gone: main may have asked for another since this was drawn.
+    // Only when the current tab has disappeared. Selecting always would undo a navigation from main that came after
+    // this render.
     if (tab.id !== current) currentTab.select(tab.id);
-    // It was about the tab that the user has left.
+    // The error belonged to the previous tab.
     feedback.setError('');
     main.current?.scrollTo(0, 0);
   }, [tab.id, current]);

@@ -71,7 +71,7 @@ function SettingsTabButton({ tab: { id, icon }, isSelected }: { tab: SettingsTab
   );
 }
 
-/** Why the page behind a tab does not show what it is there for. */
+/** Marks a tab whose plugin does not run, and says why. */
 function TabBadge({ tab }: { tab: SettingsTabId }) {
   const { language } = useTexts();
   const surfaceOf = useSurfaces();

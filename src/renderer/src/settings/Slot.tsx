@@ -7,12 +7,12 @@ import { currentTab, feedback, plugins, useTexts } from './shell.ts';
 
 interface SlotProps {
   id: SettingsSlotId;
-  /** The heading of what stands in it. */
+  /** The heading that is shown while the plugin does not run. */
   title: string;
   children: ReactNode;
 }
 
-/** Settings that are there only while their plugin runs. */
+/** Shows its children while their plugin runs, and otherwise the plugin's state. */
 export function Slot({ id, title, children }: SlotProps) {
   const { language } = useTexts();
   const { isChanging, ...surface } = useSurfaces()(id);

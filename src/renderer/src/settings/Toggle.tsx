@@ -8,7 +8,7 @@ interface ToggleProps {
   onChange: (checked: boolean) => void;
 }
 
-/** Something that is on or off, with more words about it below its name. */
+/** A switch with its label and an explanation below. */
 export function Toggle({ label, children, checked, disabled = false, onChange }: ToggleProps) {
   const id = useId();
   return (

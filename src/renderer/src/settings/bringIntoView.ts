@@ -1,2 +1,2 @@
-/** What appears may lie beyond the edge of a small window. Also to be used as a ref. */
+/** Scrolls to something that has just appeared, which may be outside of a small window. Also works as a `ref`. */
 export const bringIntoView = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' });

@@ -5,11 +5,11 @@ import type { SettingsTabId } from './tabs.ts';
 
 interface Place {
   tab: SettingsTabId;
-  /** The plugin whose card shall come into sight, until it has. */
+  /** The plugin card to scroll to; null again once it is visible. */
   pluginId: string | null;
 }
 
-/** The tab that was asked for last, by the user or by main. */
+/** The selected tab. Main can change it too, for instance from the tray. */
 export class CurrentTab extends Live<Place> {
   readonly #api: Pick<SettingsApi, 'onSettingsNavigate'>;
 

@@ -4,13 +4,13 @@ import { Live } from '../kit/live.ts';
 
 export interface FeedbackState {
   success: string;
-  /** In words, or as it was thrown: those words are found when they are shown. */
+  /** A text, or a thrown error whose text is looked up when it is shown, in the language of that moment. */
   failure: { text: string } | { reason: unknown };
 }
 
 const successMs = 1600;
 
-/** How the last action went. */
+/** The success or error message at the edge of the window. */
 export class Feedback extends Live<FeedbackState> {
   readonly #clock: Clock;
   #keepShown: Off = () => {};
@@ -20,7 +20,7 @@ export class Feedback extends Live<FeedbackState> {
     this.#clock = clock;
   }
 
-  /** What an action does not catch ends here too. */
+  /** Also shows errors that nobody has caught. */
   start(): Off {
     const report = (event: PromiseRejectionEvent) => {
       event.preventDefault();
@@ -30,18 +30,18 @@ export class Feedback extends Live<FeedbackState> {
     return () => window.removeEventListener('unhandledrejection', report);
   }
 
-  /** Tells for a moment that something worked. */
+  /** Shows a success for a moment. */
   readonly flash = (success: string): void => {
-    // The moment of an earlier success must not cut this one short.
+    // Otherwise the timer of an earlier message would hide this one too early.
     this.#keepShown();
     this.become({ success, failure: { text: '' } });
     this.#keepShown = this.#clock.after(successMs, () => this.patch({ success: '' }));
   };
 
-  /** Stays until it is set to nothing, or something works. */
+  /** Shows an error until it is set to '' or an action succeeds. */
   readonly setError = (text: string): void => this.patch({ failure: { text } });
 
-  /** Does it and says what it answers, if anything; or these words when it fails. */
+  /** Runs the action and flashes the text that it returns (none for false), or shows `failed` when it throws. */
   readonly attempt = async (
     failed: string | ((reason: unknown) => string),
     action: () => Promise<string | false>,

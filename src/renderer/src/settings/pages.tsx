@@ -10,7 +10,6 @@ import { SupportPage } from './support/SupportPage.tsx';
 import type { SettingsTabId } from './tabs.ts';
 import { WechatPage } from './wechat/WechatExperimentPanel.tsx';
 
-/** What stands behind each tab. */
 export const pages: Readonly<Record<SettingsTabId, ReactElement>> = {
   pet: <PetPage />,
   preferences: <PreferencesPage />,
@@ -23,5 +22,5 @@ export const pages: Readonly<Record<SettingsTabId, ReactElement>> = {
   support: <SupportPage />,
 };
 
-/** Begins anew each time it is shown. On the others waits what the user has not finished. */
+/** This page is unmounted when another tab is shown. The others stay mounted, so that unfinished input is kept. */
 export const passingPage: SettingsTabId = 'agents';

@@ -11,7 +11,7 @@ import { settingsApi } from './settingsApi.ts';
 import { StoredSettings, type StoredSettingsState } from './storedSettings.ts';
 import { type SettingsTexts, settingsTexts } from './texts/settingsTexts.ts';
 
-// What several pages share. Each component follows the part that it draws, with `usePart`.
+// State that several pages share. Components select the part that they draw, with `usePart`.
 export const feedback = new Feedback(systemClock);
 export const stored = new StoredSettings(settingsApi);
 export const currentTab = new CurrentTab(settingsApi);
@@ -22,7 +22,7 @@ export const updateStatus = new MainValue({ ask: settingsApi.getUpdateStatus, li
 export const startShell = (): Off =>
   together(...[feedback, stored, currentTab, plugins, appVersion, updateStatus].map((part) => part.start()));
 
-/** One part of what main has stored. The pages are there as soon as it is. */
+/** Selects a part of the stored settings. Not null, since the pages render only after those have loaded. */
 export const useStored = <Part>(select: (state: StoredSettingsState) => Part): Part =>
   usePart(stored, (state) => select(state!));
 

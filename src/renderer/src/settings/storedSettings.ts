@@ -8,14 +8,14 @@ export interface StoredSettingsState {
   config: PublicConfig;
   presets: readonly ProviderPreset[];
   opensAtLogin: boolean;
-  /** What stands in the two fields that are saved with a button. */
+  /** Unsaved texts of the two fields that have a save button. */
   petNameText: string;
   archiveFolderText: string;
 }
 
 type Api = Pick<SettingsApi, 'getConfig' | 'getPresets' | 'getAutoLaunch' | 'onPluginCenterOverview'>;
 
-/** What main has stored, as the window saw it last; null until it was read for the first time. */
+/** The settings that main has stored; null until they have loaded. */
 export class StoredSettings extends Live<StoredSettingsState | null> {
   readonly #api: Api;
   #running: readonly string[] = [];
@@ -30,7 +30,9 @@ export class StoredSettings extends Live<StoredSettingsState | null> {
     return this.#api.onPluginCenterOverview(this.#followPlugins);
   }
 
-  /** Some settings are known only while their plugin runs. What the user is typing stays. */
+  /**
+   * Reads the config again when a plugin has started, since some settings are readable only then. Keeps unsaved texts.
+   */
   readonly #followPlugins = async ({ items }: PluginCenterOverview) => {
     const running = items.filter(({ lifecycleState }) => lifecycleState === 'active').map(({ id }) => id);
     const hasNew = running.some((id) => !this.#running.includes(id));

@@ -8,11 +8,11 @@ interface TabDescription {
   id: string;
   group: SettingsTabGroup;
   icon: UiIconName;
-  /** How the pet sits on the page. */
+  /** The pet's pose in the page's header. */
   pose?: CharacterReactionId;
 }
 
-/** In the order in which they stand in the sidebar. */
+/** In sidebar order. */
 export const settingsTabs = [
   { id: 'pet', group: 'everyday', icon: 'pet' },
   { id: 'preferences', group: 'everyday', icon: 'settings', pose: 'start-work' },
@@ -28,7 +28,10 @@ export const settingsTabs = [
 export type SettingsTabId = (typeof settingsTabs)[number]['id'];
 export type SettingsTab = TabDescription & { id: SettingsTabId };
 
-/** A page that goes away while it is shown gives way to the plugin center, where it can be brought back. */
+/**
+ * The tab to show. When the current one has disappeared with its plugin, that is the plugin center, where the user can
+ * bring it back.
+ */
 export function effectiveTab(current: SettingsTabId, visible: readonly SettingsTab[]): SettingsTab {
   const find = (id: SettingsTabId) => visible.find((tab) => tab.id === id);
   return find(current) ?? find('agents') ?? settingsTabs[0];

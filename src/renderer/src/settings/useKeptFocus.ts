@@ -1,6 +1,9 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 
-/** For an element whose controls may go away with their own success: the keyboard then stays where it was. */
+/**
+ * When the focused control is removed (often by its own success), the focus moves to this element. Otherwise the
+ * browser would drop it, and Tab would start at the top of the page.
+ */
 export function useKeptFocus<Kept extends HTMLElement>() {
   const keeper = useRef<Kept>(null);
   const focused = useRef<Element | null>(null);

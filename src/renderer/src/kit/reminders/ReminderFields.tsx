@@ -12,7 +12,7 @@ interface ReminderFieldsProps {
   onEdit: (changes: Partial<ReminderEditableFields>) => void;
 }
 
-/** What a reminder says and when it comes, on the card and in the settings. */
+/** Text, repetition, date and time of a reminder, for the card and the settings. */
 export function ReminderFields({ fields, language, busy, onEdit }: ReminderFieldsProps) {
   const texts = reminderTexts[language];
   const today = localDate(new Date());
@@ -90,14 +90,17 @@ interface TypedFieldProps {
   label: string;
   placeholder: string;
   value: string | null;
-  /** Understands what was typed, if it can. */
+  /** Returns null for what it cannot parse. */
   read: (typed: string) => string | null;
   busy: boolean;
   onChange: (value: string | null) => void;
   children?: ReactNode;
 }
 
-/** The page's own fields for date and time look filled in when they are empty, and stay in their first part when one types on. */
+/**
+ * A text field in place of the browser's date and time inputs: those look filled in when they are empty, and typing
+ * does not move on to their next part.
+ */
 function TypedField({ name, label, placeholder, value, read, busy, onChange, children }: TypedFieldProps) {
   const [typed, setTyped] = useState('');
   const text = read(typed) === value ? typed : (value ?? '');

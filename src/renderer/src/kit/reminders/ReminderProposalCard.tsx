@@ -22,7 +22,7 @@ interface ReminderProposalCardProps extends ReminderProposalState {
   onCloseCreated: () => void;
 }
 
-/** Here the user corrects and confirms a reminder. Draws nothing when there is none. */
+/** Lets the user correct and confirm a reminder before it is stored. */
 export function ReminderProposalCard({ interpretation, created, ...props }: ReminderProposalCardProps) {
   if (interpretation) return <ProposalForm interpretation={interpretation} {...props} />;
   return created && <SavedNotice language={props.language} onClose={props.onCloseCreated} />;
@@ -79,7 +79,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       role="dialog"
       aria-modal
       aria-labelledby={title}
-      // What is wrong is said on the card, in its own words.
+      // The card has its own error texts.
       noValidate
       onKeyDown={leaveOnEscape(busy ? () => {} : props.onDiscard)}
       onSubmit={(event) => {
@@ -100,7 +100,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
         </p>
       )}
       <div className="reminder-proposal-actions">
-        {/* One button, so that the keyboard stays where it is when the preview has come. */}
+        {/* One button for preview and confirmation, so that it keeps the focus when the preview arrives. */}
         <Button type="submit" look="primary" className="small" busy={busy} disabled={busy} onClick={onFirstClick()}>
           {busy ? texts.updating : needsPreview ? texts.updatePreview : texts.confirm}
         </Button>
@@ -123,10 +123,13 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
   return texts.scheduleOnce(momentText(nextFireAtUtc, language));
 }
 
-/** The keyboard comes to the card by itself, to where something is to be done, and goes back to whoever writes on. */
+/**
+ * Focuses the field or button that needs the user, unless a text stands in the composer. Typing a letter on a button
+ * returns the focus to the composer.
+ */
 function useFocusInside<Card extends HTMLElement>(selector: string) {
   const card = useRef<Card>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card comes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
   useEffect(() => {
     const composer = document.activeElement;
     if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
@@ -138,7 +141,7 @@ function useFocusInside<Card extends HTMLElement>(selector: string) {
   return card;
 }
 
-/** A key that is still held from before presses nothing. */
+/** Escape closes the card. A held Enter is ignored: it was pressed before the card appeared. */
 const leaveOnEscape = (leave: () => void) => (event: KeyboardEvent) => {
   if (event.repeat && event.key === 'Enter') event.preventDefault();
   if (event.key !== 'Escape' || isForInputMethod(event)) return;

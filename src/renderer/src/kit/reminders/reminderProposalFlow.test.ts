@@ -13,7 +13,7 @@ const proposal = {
   nextFireAtUtc: due.toISOString(),
 } as ReminderProposal;
 
-/** A composer, and reminders that answer whatever the test says. */
+/** A flow whose API answers what the test sets in `says`. */
 function composer() {
   const sent: unknown[][] = [];
   const says = {
@@ -69,7 +69,7 @@ test('a card that closes without a reminder or a message leaves the text to the 
   await flow.discard();
   expect([await discarded, flow.isOpen]).toEqual([false, false]);
 
-  // Its proposal is used up.
+  // The card closes even when the chat rejects the text: its proposal is consumed.
   says.takesChat = false;
   const refused = flow.route('tea at 7');
   await cardOf(flow);

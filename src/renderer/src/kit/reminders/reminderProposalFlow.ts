@@ -8,9 +8,8 @@ import { Live, useLive } from '../live.ts';
 type OpenInterpretation = Exclude<ReminderInterpretation, { kind: 'no_match' }>;
 
 export interface ReminderProposalState {
-  /** What is on the card. */
   interpretation: OpenInterpretation | null;
-  /** The reminder that was just stored. */
+  /** The reminder that was just stored, until the user closes the notice. */
   created: ReminderListItem | null;
   busy: boolean;
   error: AppErrorPayload | null;
@@ -26,7 +25,7 @@ type ReminderApi = Pick<
 >;
 type UpdateRequest = Parameters<PetApi['updateReminderProposal']>[0];
 
-/** True when the text was taken as chat. Any other text stays with the composer. */
+/** Resolves to true when the chat accepted the text. A rejected text stays in the composer. */
 export type SendAsChat = (text: string, reminderBypassToken?: string) => Promise<boolean>;
 
 const invalidRequest: AppErrorPayload = { code: 'REMINDER_INVALID_REQUEST' };
@@ -34,11 +33,14 @@ const invalidRequest: AppErrorPayload = { code: 'REMINDER_INVALID_REQUEST' };
 const proposalIdOf = (interpretation: OpenInterpretation): string =>
   interpretation.kind === 'proposal' ? interpretation.proposal.proposalId : interpretation.proposalId;
 
-/** Decides whether a typed text is chat or a wish to be reminded, which the user then corrects and confirms. */
+/**
+ * Asks main whether a typed text is a reminder. If so, a card lets the user correct and confirm it; otherwise the text
+ * is sent as chat.
+ */
 export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly #api: ReminderApi;
   send: SendAsChat;
-  /** Tells the composer what has become of the text that the card is about. */
+  /** Resolves the promise of `route`: true when the text is used, false when the composer gets it back. */
   #settle: (isTaken: boolean) => void = () => {};
 
   constructor(api: ReminderApi, send: SendAsChat) {
@@ -51,14 +53,13 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     return () => {};
   }
 
-  /** Whether the card is shown. */
   get isOpen(): boolean {
     return this.state.interpretation !== null || this.state.created !== null;
   }
 
   /**
-   * True when the composer may forget the text: it went out as chat, or became a reminder. A card may hold only a part
-   * of it, so the composer keeps it until the card has closed.
+   * Resolves to true when the text was sent as chat or became a reminder. While a card is open it stays pending: the
+   * card may hold only a part of the text, and the composer needs the rest when it is discarded.
    */
   readonly route = async (text: string): Promise<boolean> => {
     if (this.state.busy || this.isOpen) return false;
@@ -109,13 +110,13 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       this.#close(false);
       this.patch({ error: null });
     } catch {
-      // The card stays as it was.
+      // Discarding failed: the card stays open with its previous error.
       this.patch({ error });
     }
     this.patch({ busy: false });
   };
 
-  /** Sends what was first typed, whatever the card says by now. */
+  /** Sends the original text, without the corrections on the card. */
   readonly sendAsChat = async (): Promise<boolean> => {
     const { interpretation } = this.state;
     if (!interpretation) return false;
@@ -126,7 +127,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       isUsedUp = true;
       return this.send(answer.grant.text, answer.grant.token);
     });
-    // Nothing more can be done with this card, whatever the chat has said.
+    // The proposal is consumed, even if the chat has rejected the text.
     if (isUsedUp) this.#close(isSent);
     return isSent;
   };
@@ -155,7 +156,6 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
   }
 }
 
-/** For the composer of a page; `send` is how its texts go out as chat. */
 export function useReminderProposalFlow(send: SendAsChat): ReminderProposalFlow {
   const flow = useLive(() => new ReminderProposalFlow(window.api as ReminderApi, send));
   useLayoutEffect(() => {

@@ -2,20 +2,20 @@ import type { Language } from '../../../../shared/values.ts';
 
 const two = (number: number) => String(number).padStart(2, '0');
 
-/** YYYY-MM-DD, where the user is. */
+/** YYYY-MM-DD in the local time zone. */
 export const localDate = (time: Date): string =>
   `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
 
-/** HH:mm, where the user is. */
+/** HH:mm in the local time zone. */
 export const localTime = (time: Date): string => `${two(time.getHours())}:${two(time.getMinutes())}`;
 
-/** What was typed as a time of day, also without its colon or from a Chinese keyboard. */
+/** Parses a typed time of day, also without a colon ("730") or with full-width characters. */
 export function parseTime(typed: string): string | null {
   const [, hour, minute = '00'] = /^(\d{1,2})(?::?(\d\d))?$/.exec(typed.normalize('NFKC').trim()) ?? [];
   return Number(hour) < 24 && Number(minute) < 60 ? `${two(Number(hour))}:${minute}` : null;
 }
 
-/** What was typed as a date: year, month and day, with anything between them or nothing at all. */
+/** Parses a typed date: year, month and day, with any separators or none. */
 export function parseDate(typed: string): string | null {
   const text = typed.normalize('NFKC').trim();
   const parts = /^(\d{4})(\d\d)(\d\d)$/.exec(text) ?? /^(\d{4})\D(\d{1,2})\D(\d{1,2})\D?$/.exec(text);
@@ -32,6 +32,6 @@ export function isCalendarDate(text: string): boolean {
 
 const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en' };
 
-/** An instant as the user reads it. */
+/** Date and time in the user's language and time zone. */
 export const momentText = (instant: string, language: Language): string =>
   new Intl.DateTimeFormat(locales[language], { dateStyle: 'medium', timeStyle: 'short' }).format(new Date(instant));

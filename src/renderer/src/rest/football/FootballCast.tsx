@@ -23,7 +23,7 @@ const texts = {
 const actors = ['tuftling', 'brindel'] as const;
 const characters: Record<FootballActor, CharacterId> = { tuftling: 'mossbell', brindel: 'brindel' };
 
-/** Where the foot stands in a picture of a player, from its top. */
+/** Height of the feet within a player's picture, from the top. */
 const footInPicture = 850 / 1024;
 
 const centred = ({ at, size, opacity, degrees = 0 }: Mark): CSSProperties => ({
@@ -35,7 +35,7 @@ const centred = ({ at, size, opacity, degrees = 0 }: Mark): CSSProperties => ({
 
 const smallest: Size = { width: 320, height: 240 };
 
-/** Both at play, for 18 seconds; then they begin anew, or stand until the next scene is there. */
+/** Both characters playing football for 18 seconds. Then it repeats, or stands still until the next scene begins. */
 export function FootballCast({ language, elapsedMs, isOnly, isStill }: Omit<SceneProps, 'host'>) {
   const reducedMotion = useReducedMotion();
   const window = useWindowSize();
@@ -87,7 +87,7 @@ export function FootballCast({ language, elapsedMs, isOnly, isStill }: Omit<Scen
   );
 }
 
-/** Milliseconds of the performance; it stands while nothing shall move. */
+/** The time within the performance, in milliseconds. Stops while the scene is still. */
 function usePerformanceTime(elapsedMs: number, isEndless: boolean, isStill: boolean): number {
   const startMs = elapsedMs % performanceMs;
   const [now, setNow] = useState(startMs);
@@ -133,7 +133,7 @@ function Player({ role, side, name }: { role: FootballRole; side: number; name: 
   );
 }
 
-/** Five-sided panels round a middle one, with the seams between them. */
+/** Pentagons with seams between them. */
 function FootballBall({ label, style }: { label: string; style: CSSProperties }) {
   return (
     <svg viewBox="0 0 100 100" role="img" aria-label={label} style={style}>

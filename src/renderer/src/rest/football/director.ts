@@ -18,11 +18,11 @@ interface DirectorState {
   ball: FootballFrame;
   tuftling: FootballRole;
   brindel: FootballRole;
-  /** Whether the ball passes before both players, between them or behind both. */
+  /** The ball's place in the drawing order of the players. */
   ballLayer: 'front' | 'middle' | 'behind';
 }
 
-/** Something round or long on the pitch, by its middle. */
+/** An ellipse or bar on the pitch; `at` is its centre. */
 export interface Mark {
   at: Point;
   size: Size;
@@ -44,7 +44,7 @@ export interface FootballSample {
   reducedMotion: boolean;
   director: DirectorState;
   shadows: Record<FootballActor, Shadow>;
-  /** Where something was just hit: a ring for a foot, a bar for a wall. */
+  /** The mark of a hit: a ring for a foot, a bar for a wall. */
   feedback: (Mark & { wall?: Wall }) | null;
   flightEffect: FlightEffect | null;
 }
@@ -121,7 +121,7 @@ const echoes = [
   { earlierMs: 126, opacity: 0.13, scale: 0.72 },
   { earlierMs: 168, opacity: 0.095, scale: 0.62 },
 ];
-/** Length, place across the way and thickness, in radii of the ball. */
+/** Length, sideways offset and thickness, in ball radii. */
 const streaks = [
   [2.7, -0.59, 0.07],
   [3.85, -0.28, 0.07],
@@ -130,7 +130,7 @@ const streaks = [
   [2.15, 0.62, 0.07],
 ] as const;
 
-/** What a fast ball in the air leaves behind it. */
+/** The streaks behind a ball that flies fast. */
 export function footballFlightEffect(scene: FootballScene, { elapsedMs, ball }: DirectorState): FlightEffect | null {
   const { viewport, arena } = scene;
   const { ballRadius, bottom } = arena;
@@ -165,7 +165,7 @@ export function footballFlightEffect(scene: FootballScene, { elapsedMs, ball }: 
   };
 }
 
-/** All that there is to draw at one moment. */
+/** Everything that is drawn at one moment. */
 export function sampleFootballScene(scene: FootballScene, atMs: number, reducedMotion: boolean): FootballSample {
   const director = directFootballScene(scene, reducedMotion ? 0 : atMs);
   const { elapsedMs, tuftling, brindel } = director;

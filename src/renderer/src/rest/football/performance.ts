@@ -1,6 +1,6 @@
 /**
- * The ball's whole way through one performance, worked out once for each size of the window: a ball under gravity
- * between the edges of the screen, and three kicks that are timed so that somebody stands where it comes down.
+ * Computes the ball's path for a whole performance, once per window size: gravity, bounces off the screen's edges, and
+ * three kicks that are timed so that a player stands where the ball comes down.
  */
 
 import type { Point, Size } from '../../../../shared/geometry.ts';
@@ -17,7 +17,7 @@ export type FootballPhase = 'ready' | 'flight-one' | 'flight-two' | 'flight-thre
 export type Wall = 'left' | 'right' | 'top' | 'bottom';
 export type KickId = 'touch-tuftling-one' | 'touch-brindel' | 'touch-tuftling-two';
 
-/** The box in which the middle of the ball moves. */
+/** Limits for the centre of the ball. */
 export interface FootballArena extends Size {
   left: number;
   right: number;
@@ -30,9 +30,9 @@ export interface FootballArena extends Size {
 export interface FootballFrame {
   atMs: number;
   position: Point;
-  /** Pixels a second. */
+  /** Pixels per second. */
   velocity: Point;
-  /** How far the ball has come. */
+  /** The distance that the ball has travelled, for its rotation. */
   distance: number;
   phase: FootballPhase;
 }
@@ -84,7 +84,7 @@ const kicks: readonly Kick[] = [
     atMs: 2400,
     actor: 'tuftling',
     phase: 'flight-one',
-    /** Off the right wall and back to where the second kick waits for it, 3.05 s later. */
+    /** Bounces off the right wall and arrives at the place of the second kick 3.05 s later. */
     velocity: ({ width, height, right }, ball) => ({
       x: (right - ball.x + (right - 0.61 * width) / sideBounce) / 3.05,
       y: -0.42 * height,
@@ -156,7 +156,7 @@ export function compileFootballPerformance(viewport: Size): FootballPerformance 
       const step = Math.min(stepMs, (kick?.atMs ?? performanceMs) - ball.atMs);
       if (ball.phase === 'ready') ball.atMs += step;
       else stepBallState(ball, step, arena, events, frames);
-      // Steps add up to a hair less than the moment of a kick.
+      // The sum of the steps is slightly less than the time of a kick, due to rounding.
       ball.phase = phaseAt(ball.atMs);
     }
     frames.push(frameOf(ball));
@@ -166,7 +166,7 @@ export function compileFootballPerformance(viewport: Size): FootballPerformance 
   return { durationMs: performanceMs, viewport, arena, events: events.sort((a, b) => a.atMs - b.atMs), frames };
 }
 
-/** One step of the ball, with every wall that it meets on the way. */
+/** Moves the ball by one step, including every bounce within it. */
 export function stepBallState(
   ball: BallState,
   milliseconds: number,
@@ -233,7 +233,7 @@ function nextWall({ position, velocity }: BallState, arena: FootballArena): { wa
   return { ...next, seconds: Math.max(0, next.seconds) };
 }
 
-/** The ball at any moment. At a kick, as it leaves the foot. */
+/** The ball at a given time. At the moment of a kick: already with its new speed. */
 export function sampleFootballPerformance({ frames }: FootballPerformance, atMs: number): FootballFrame {
   const elapsed = Math.min(performanceMs, Math.max(0, atMs));
   let low = 0;

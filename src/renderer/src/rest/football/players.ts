@@ -23,7 +23,7 @@ interface FootballPose {
 
 export interface FootballRole extends FootballPose {
   actor: FootballActor;
-  /** Where the ball cannot pass unseen. */
+  /** An ellipse around the player, which tells whether the ball touches or passes it. */
   collider: { center: Point; radiusX: number; radiusY: number };
 }
 
@@ -31,7 +31,7 @@ export interface FootballScene extends FootballPerformance {
   touches: Record<KickId, FootballTouch>;
 }
 
-/** One thing that a player does, from when the one before ends. Whoever leaves the ground moves in a leap. */
+/** One action of a player. It starts when the previous one ends. With `inAir` the way is a leap. */
 interface Move {
   until: number;
   action: FootballAction;
@@ -39,7 +39,7 @@ interface Move {
   from: Point;
   to?: Point;
   inAir?: boolean;
-  /** How high a leap goes, as part of the window's height. */
+  /** Height of the leap, relative to the window's height. */
   arc?: number;
   turn?: readonly [number, number];
   way?: (part: number) => number;
@@ -48,15 +48,15 @@ interface Move {
 const leapArc = 0.022;
 const groundLine = 0.86;
 
-/** What the players are measured by: the height of the window, or less where it is too narrow for them. */
+/** The length that players are sized by: the window's height, or less when it is too narrow. */
 export const playersScale = ({ width, height }: Size): number => Math.min(height, 1.1 * width);
 
-/** Half of a player's width and height, on that scale. */
+/** Half of a player's width and height, relative to `playersScale`. */
 const reach: Record<FootballActor, readonly [x: number, y: number]> = {
   tuftling: [0.058, 0.055],
   brindel: [0.065, 0.055],
 };
-/** When a foot is on the ball or nearly so. */
+/** Times in which a foot touches the ball or nearly does. */
 const contacts: Record<FootballActor, readonly (readonly [from: number, to: number])[]> = {
   tuftling: [
     [2200, 2600],
@@ -65,13 +65,13 @@ const contacts: Record<FootballActor, readonly (readonly [from: number, to: numb
   brindel: [[5250, 5620]],
 };
 
-/** Where the foot has to be so that it meets the ball. */
+/** Where the player has to stand so that the foot meets the ball. */
 function kickPosition({ actor, position, outgoingVelocity }: FootballTouch, { viewport, arena }: FootballScene): Point {
   const { height } = viewport;
   const scale = playersScale(viewport);
   const [x, y] = reach[actor];
   const above = y * scale * 1.1 + arena.ballRadius;
-  // On very high displays the ball lies far below the line of the feet.
+  // On very tall displays the ball lies far below the feet.
   const footY = Math.max(Math.min(0.88 * height, position.y), position.y - 0.97 * above);
   const beside = Math.sqrt(Math.max(0.005, 0.97 ** 2 - ((position.y - footY) / above) ** 2));
   const side = Math.sign(outgoingVelocity.x) || 1;
@@ -134,7 +134,7 @@ function poseAt(actor: FootballActor, scene: FootballScene, atMs: number): Footb
   const timeline = timelineOf.get(scene) ?? { tuftling: timelines.tuftling(scene), brindel: timelines.brindel(scene) };
   timelineOf.set(scene, timeline);
   const moves = timeline[actor];
-  // A kick goes on until the very moment at which the ball leaves.
+  // The kick includes the exact moment at which the ball leaves.
   const index = moves.findIndex(({ until, action }) => atMs < until || (action === 'contact' && atMs === until));
   const { until, action, facing, from, to = from, inAir = false, turn = [0, 0], way = smoothstep, arc } = moves[index]!;
   const begin = moves[index - 1]?.until ?? 0;

@@ -59,7 +59,7 @@ export function AgentRuntimeCard({ runtime, linking, overview }: AgentRuntimeCar
     busyLabel: texts.working,
     ...(offer.does !== 'readSetup' && {
       busy: isBusy && isPrimaryAction(offer.semantic),
-      disabled: isBlocked || offer.isOut,
+      disabled: isBlocked || offer.isDisabled,
     }),
     onAction: () => void follow(offer),
   });

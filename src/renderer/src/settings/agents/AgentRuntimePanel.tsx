@@ -24,14 +24,13 @@ import {
   agentIntegrationLabels,
 } from './agentStateLabels.ts';
 
-/** Which coding agents are there, what is linked, and why one is silent. */
 export function AgentRuntimePanel({ runtimeIds }: { runtimeIds: readonly AgentRuntimeId[] }) {
   const { language } = useLanguage();
   const texts = agentRuntimePanelTexts[language];
   const linking = useLive(() => new AgentLinking(settingsApi));
   const overview = linking.state;
   if (!overview) return <p className="soft awaited">…</p>;
-  // Until it has ended nobody knows what is linked, and a slow tool makes it long.
+  // The first scan can take long (a tool may hang), and until it ends no agent's state is known.
   const isFirstScan = overview.discovery.targets.every(({ availability }) => availability === 'unknown');
   return (
     <>

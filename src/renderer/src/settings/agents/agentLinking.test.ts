@@ -31,7 +31,7 @@ test('the card of an agent offers what helps now', () => {
   const cases: [AgentRuntimeId, AgentRuntimeOverview, offers: string[], warnings?: string[]][] = [
     ['codex', overview({ codex_app: gone, codex_cli: gone }, false), ['install-software', '(open-app)', '(open-cli)']],
     ['codex', overview({ codex_cli: gone }, false), ['install', 'open-app', '(open-cli)']],
-    // As a kill during the linking leaves it.
+    // The state after the pet was killed while it linked the agent.
     ['codex', overview({ codex_cli: gone }), ['install', 'open-app', '(open-cli)']],
     [
       'dsh',
@@ -61,7 +61,7 @@ test('the card of an agent offers what helps now', () => {
   ];
   for (const [runtime, known, offers, warnings = []] of cases) {
     const card = agentCard(runtime, known);
-    expect([runtime, card.offers.map(({ id, isOut }) => (isOut ? `(${id})` : id)), card.warnings]).toEqual([
+    expect([runtime, card.offers.map(({ id, isDisabled }) => (isDisabled ? `(${id})` : id)), card.warnings]).toEqual([
       runtime,
       offers,
       warnings,

@@ -19,7 +19,7 @@ const needed = [...Object.values(methods), 'refreshAgentRuntimeDiscovery', 'open
 
 type Api = Pick<SettingsApi, (typeof needed)[number] | 'getAgentRuntimeOverview' | 'onAgentRuntimeOverview'>;
 
-/** A window that was open during an update may lack some of the calls. */
+/** False when main is newer than this window (it was open during an update), and calls are missing. */
 export const hasAgentRuntimeBridge = (api: Partial<Api>): boolean =>
   needed.every((name) => typeof api[name] === 'function');
 
@@ -31,7 +31,7 @@ const successes: Partial<Record<AgentRuntimeAction, Notice>> = {
 
 export type AgentCardActions = CardActions<AgentRuntimeAction | 'open', Notice>;
 
-/** The user's agents as main knows them, and what the user does with each. */
+/** Main's overview of the coding agents, and the actions on their cards. */
 export class AgentLinking extends MainValue<AgentRuntimeOverview> {
   readonly isComplete: boolean;
   readonly cards = Object.fromEntries(agentRuntimeIds.map((runtime) => [runtime, new CardActions()])) as Record<

@@ -5,15 +5,15 @@ import type { AgentTextKey } from './agentRuntimePanelTexts.ts';
 
 export type AgentRuntimeAction = 'install' | 'update' | 'resume' | 'pause' | 'selfTest' | 'preview' | 'uninstall';
 
-/** One button of an agent's card, and what it is there for. */
+/** A button on an agent's card. */
 export interface AgentOffer {
   id: string;
   semantic: PluginAction['semantic'];
   label: AgentTextKey;
   does: AgentRuntimeAction | { open: AgentSourceId } | 'readSetup';
-  /** To be confirmed first. */
+  /** The question that the user confirms first. */
   asks?: AgentTextKey;
-  isOut?: boolean;
+  isDisabled?: boolean;
 }
 
 export interface AgentCard {
@@ -23,13 +23,15 @@ export interface AgentCard {
   offers: AgentOffer[];
 }
 
-/** What the card of an agent says and offers, from all that is known about the places where the agent runs. */
+/**
+ * Derives the state, warnings and buttons of an agent's card from all places where the agent can run (app, CLI, web).
+ */
 export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: AgentRuntimeOverview): AgentCard {
   const targets = discovery.targets.filter(({ target }) => runtimeForTarget(target) === runtime);
   const someIs = (...states: AgentIntegrationState[]) =>
     targets.some(({ integration }) => states.includes(integration));
   const isMissing = targets.every(({ availability }) => availability === 'not_found');
-  // Without it nothing can be installed or repaired, and nobody knows what is.
+  // A tool that the integration needs is missing. Then the agent cannot be installed, repaired or inspected.
   const lacksDependency = targets.some(({ errorCode }) => errorCode === 'DEPENDENCY_UNAVAILABLE');
   const isInstalled = !lacksDependency && !targets.every(({ integration }) => integration === 'not_configured');
   const isNewer = someIs('newer_than_client');
@@ -64,7 +66,7 @@ export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: Agen
       semantic: 'open',
       label: target === 'dsh_web' && instance === 'online' ? 'openDshPage' : label,
       does: { open: target },
-      isOut: availability === 'not_found',
+      isDisabled: availability === 'not_found',
     });
   }
   if (isInstalled) offer('self-test', 'self-test', 'selfTest', 'selfTest');
@@ -78,7 +80,7 @@ export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: Agen
   if (lacksDependency) warnings.push('dependencyUnavailable');
   if (someIs('restart_required')) warnings.push('restart');
   if (isNewer) warnings.push('newer');
-  // Codex says nothing about hooks that it does not run yet.
+  // Codex runs no hook before the user trusts it, and reports nothing about that. Silence is the only sign.
   if (runtime === 'codex' && isObserving && !lastEventAt) warnings.push('trust');
   return { isInstalled, isObserving, warnings, offers };
 }

@@ -15,7 +15,7 @@ const doubts: Readonly<Record<SurfaceConfidence, Record<Language, string>>> = {
   unknown: { zh: '（来源未知）', en: ' (source unknown)' },
 };
 
-/** Where a session runs, and whether that is certain. */
+/** Where a session runs, marked when that is a guess. */
 export function agentSessionSurfaceLabel(
   surface: AgentSurface,
   confidence: SurfaceConfidence,

@@ -11,7 +11,6 @@ import { ApplicationLinking } from './applicationLinking.ts';
 import { applicationPanel } from './applicationPanel.ts';
 import { causeTexts } from './panelTexts.ts';
 
-/** Whether each application is there and linked, and whether news arrives. */
 export function ApplicationPanels({ applications }: { applications: readonly ApplicationRuntimeId[] }) {
   const linking = useLive(() => new ApplicationLinking(settingsApi));
   const overview = linking.state;

@@ -24,7 +24,7 @@ const verbs = { install: 'install', update: 'update', 'self-test': 'selfTest', u
 
 const isMendable = (code: string): code is MendableCause => code in causeTexts.en;
 
-/** The call of the window for each action and application. */
+/** The name of the bridge call for an action. */
 function methodFor(application: ApplicationRuntimeId, action: IntegrationActionId) {
   if (action !== 'open') return `${verbs[action]}${names[application]}Integration` as const;
   return application === 'browser' ? 'openBrowserExtensions' : (`open${names[application]}` as const);
@@ -38,7 +38,7 @@ type Api = Pick<SettingsApi, ReturnType<typeof methodFor> & keyof SettingsApi> &
 
 type Card = CardActions<IntegrationActionId | 'refresh', 'selfTestPassed' | MendableCause>;
 
-/** The user's applications as main knows them, and what the user does with each. */
+/** Main's overview of the linked applications, and the actions on their cards. */
 export class ApplicationLinking extends MainValue<ApplicationRuntimeOverview> {
   readonly cards = Object.fromEntries(applicationRuntimeIds.map((id) => [id, new CardActions()])) as Record<
     ApplicationRuntimeId,

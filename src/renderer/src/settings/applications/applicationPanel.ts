@@ -4,7 +4,7 @@ import { formatEventTime } from '../management/eventTime.ts';
 import { panelNotices } from './panelNotices.ts';
 import { commonTexts, panelTexts } from './panelTexts.ts';
 
-/** What only some panels have to say. */
+/** Texts that only some applications have. */
 type OwnText =
   | 'bashBoundary'
   | 'boundary'
@@ -44,15 +44,15 @@ export const applicationPanelTexts = (
 type Now = (status: ApplicationRuntimeStatus) => readonly (OwnText | false)[];
 
 interface PanelRow {
-  /** What the application is called as long as it has not told its name. */
+  /** The name until the application itself reports one. */
   product: string;
-  /** What else can be known about the link, for whoever reads on. */
+  /** Folded up. */
   details: readonly OwnText[];
-  /** What everybody has to know. */
+  /** Always visible. */
   advice?: readonly OwnText[];
-  /** Names what was found besides the version. */
+  /** Label of the detected build or shell. */
   build?: OwnText;
-  /** An application that is too old cannot take it. */
+  /** Actions that are disabled while the application is too old for the integration. */
   needsCompatible?: readonly ('install' | 'update')[];
   adviceNow?: Now;
   warningsNow?: Now;
@@ -114,7 +114,7 @@ const rows: Readonly<Record<ApplicationRuntimeId, PanelRow>> = {
   },
 };
 
-/** Everything that one panel shows and offers at the moment. */
+/** The texts and available actions of a panel, for the application's current status. */
 export function applicationPanel(status: ApplicationRuntimeStatus, language: Language) {
   const { application, availability, integration, compatible } = status;
   const { installedExtensionVersion, expectedExtensionVersion, detectedProduct, detectedBuild, detectedVersion } =
@@ -122,7 +122,7 @@ export function applicationPanel(status: ApplicationRuntimeStatus, language: Lan
   const { product, details, advice = [], build, needsCompatible = [], adviceNow, warningsNow } = rows[application];
   const texts = applicationPanelTexts(application, language);
   const say = (keys: readonly (OwnText | false)[] = []) => keys.flatMap((key) => (key && texts[key]) || []);
-  // "bash GNU bash, version 5.2.15(1)-release", says the shell. Its name and the number will do.
+  // The shell reports "bash GNU bash, version 5.2.15(1)-release"; name and number are enough.
   const short = (said: string) =>
     application === 'terminal' ? said.replace(/^([a-z]+ )?.*?(\d+(\.\d+)+).*$/s, '$1$2') : said;
   const isInstalled = integration === 'installed';

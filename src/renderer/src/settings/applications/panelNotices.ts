@@ -1,7 +1,7 @@
 import type { ApplicationRuntimeId } from '../../../../shared/applicationRuntime.ts';
 import type { Language } from '../../../../shared/values.ts';
 
-/** What each link reads, sends, changes and leaves alone. */
+/** What each integration reads, sends, changes and leaves alone. */
 export const panelNotices = {
   vscode: {
     zh: {

@@ -1,7 +1,7 @@
 import type { ApplicationRuntimeErrorCode, ApplicationRuntimeId } from '../../../../shared/applicationRuntime.ts';
 import type { Language } from '../../../../shared/values.ts';
 
-/** What the panels of all applications say alike. */
+/** Texts that all applications share. */
 export const commonTexts = {
   zh: {
     refresh: '刷新状态',
@@ -37,7 +37,7 @@ export const commonTexts = {
   },
 } satisfies Record<Language, unknown>;
 
-/** Why an action has failed, where the user can mend it. */
+/** Errors that the user can fix, by error code. */
 export const causeTexts = {
   zh: {
     SOFTWARE_NOT_FOUND: '没有找到这个应用。请先安装它，再刷新状态。',
@@ -57,7 +57,7 @@ export const causeTexts = {
 } satisfies Record<Language, Partial<Record<ApplicationRuntimeErrorCode, string>>>;
 export type MendableCause = keyof typeof causeTexts.en;
 
-/** What each panel calls its things. */
+/** Texts of each application. */
 export const panelTexts = {
   vscode: {
     zh: {

@@ -26,7 +26,7 @@ export function HistoryPage() {
   );
 }
 
-/** Nobody answers for the history while chat is off. */
+/** The history belongs to the chat's plugin: while that is off, there is only the way to switch it on. */
 function ChatOff({ pluginId }: { pluginId: string }) {
   const { history: texts } = useTexts();
   return (
@@ -38,7 +38,7 @@ function ChatOff({ pluginId }: { pluginId: string }) {
   );
 }
 
-/** Free chat comes last at the start, and may wait until the user has unlocked the keyring. */
+/** Asks again on chat events: free chat starts last, and may wait until the user has unlocked the keyring. */
 const followStorage = () =>
   new MainValue({
     ask: settingsApi.getConversationStorageStatus,
@@ -48,7 +48,6 @@ const followStorage = () =>
       }),
   });
 
-/** Where chats are kept, and for how long. */
 function LocalHistory() {
   const { history: texts, genericError, language } = useTexts();
   const storage = useLive(followStorage);
@@ -58,7 +57,7 @@ function LocalHistory() {
   const isSaving = known?.mode === 'encrypted';
   const hasSessionHistory = known?.hasSessionHistory ?? false;
 
-  /** Says what came of it, unless the user has thought better of it. */
+  /** Runs an action and flashes its text, or none when `success` returns false because the user has cancelled. */
   const run = async <Answer extends { ok: true }>(
     action: () => Promise<Answer | ConversationFailure>,
     success: (answer: Answer) => string | false,

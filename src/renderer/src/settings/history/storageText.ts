@@ -11,7 +11,7 @@ export interface StorageText {
   look: 'ready' | 'locked' | 'plain';
 }
 
-/** Where the history is, in words. None before main has answered. */
+/** Describes where chats are stored. `storage` is null until main has answered. */
 export function describeStorage(storage: HistoryStorageStatus | null, texts: HistoryTexts): StorageText {
   const session = { status: texts.statusSession, detail: texts.sessionDetail };
   if (!storage) return { ...session, badge: '—', look: 'plain' };

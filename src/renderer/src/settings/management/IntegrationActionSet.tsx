@@ -5,7 +5,7 @@ export type IntegrationActionId = 'install' | 'update' | 'self-test' | 'open' | 
 interface IntegrationActionSetProps {
   installed: boolean;
   updateAvailable: boolean;
-  /** A refresh is under way elsewhere on the card. */
+  /** "refresh" runs from another button of the card, and disables these too. */
   busyAction: IntegrationActionId | 'refresh' | null;
   busyLabel: string;
   installLabel: string;
@@ -21,7 +21,7 @@ interface IntegrationActionSetProps {
   onAction: (action: IntegrationActionId) => void;
 }
 
-/** What can be done with the integration of an application. One thing at a time. */
+/** The buttons of an application's card. Only one action runs at a time. */
 export function IntegrationActionSet(props: IntegrationActionSetProps) {
   const { installed, updateAvailable, busyAction, busyLabel, canInstall, canUpdate = true, canOpen, onAction } = props;
   const isBusy = busyAction !== null;

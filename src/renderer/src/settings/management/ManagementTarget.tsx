@@ -1,9 +1,9 @@
 import { createContext, type ReactNode, use, useEffect, useRef } from 'react';
 
-/** The panel to which a card has led the user, until it is there. */
+/** The panel or card to show next, after a link to it was clicked. `arrive` clears it. */
 export const WantedPanel = createContext<{ id: string | null; arrive: () => void }>({ id: null, arrive() {} });
 
-/** Where a card can lead: it comes to the top and takes the keyboard. */
+/** A panel or card that can be linked to: it scrolls to the top and takes the focus. */
 export function ManagementTarget({ id, children }: { id: string; children: ReactNode }) {
   const { id: wanted, arrive } = use(WantedPanel);
   const element = useRef<HTMLElement>(null);

@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button.tsx';
 
 export interface PluginAction {
   id: string;
-  /** What kind of action it is; "open" also leads to another page. */
+  /** Decides the look. "open" also covers links to other pages. */
   semantic:
     | 'install'
     | 'update'
@@ -58,7 +58,7 @@ interface PluginManagementDangerProps {
   onAction: () => void;
 }
 
-/** The one action that takes something away, folded up until the user looks for it. */
+/** The uninstall button, folded away below the others. */
 export function PluginManagementDanger(props: PluginManagementDangerProps) {
   const { summary, detail, label, busyLabel = label, busy = false, disabled = false, onAction } = props;
   return (

@@ -9,7 +9,7 @@ export interface StatusItem {
   tone: StatusTone;
 }
 
-/** How the states of plugins, agents and applications are to be taken. Any other is neither good nor bad. */
+/** Colours for the states of plugins, agents and applications. Others are neutral. */
 const statusToneSets: Readonly<Record<Exclude<StatusTone, 'neutral'>, readonly string[]>> = {
   positive: [
     'active',
@@ -97,7 +97,7 @@ export function integrationStatusItems(status: IntegrationStatus, texts: Integra
   ];
 }
 
-/** The label is for whoever cannot see what they stand on. */
+/** `label` names the group for screen readers. */
 export function PluginManagementStatuses({ items, label }: { items: StatusItem[]; label?: string }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset holds fields, these are words

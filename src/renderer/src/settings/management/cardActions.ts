@@ -6,7 +6,7 @@ export interface CardState<Action extends string, Notice extends string> {
   notice: Notice | 'failed' | null;
 }
 
-/** What the user does on one card: one thing at a time, and what is to be said about the last. */
+/** The running action of one card, and the notice that the last one has left. One action at a time. */
 export class CardActions<Action extends string, Notice extends string> extends Live<CardState<Action, Notice>> {
   constructor() {
     super({ running: null, notice: null });
@@ -16,7 +16,10 @@ export class CardActions<Action extends string, Notice extends string> extends L
     return () => {};
   }
 
-  /** Says what the work answers, or "failed". An earlier notice stays meanwhile only when it is handed in. */
+  /**
+   * Sets the notice to what `work` resolves to, or "failed" when it rejects. The old notice is cleared meanwhile,
+   * unless it is passed as `meanwhile`.
+   */
   readonly run = async (
     action: Action,
     work: () => Promise<Notice | 'failed' | null>,

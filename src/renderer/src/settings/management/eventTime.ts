@@ -2,7 +2,7 @@ import type { Language } from '../../../../shared/values.ts';
 
 const locales: Readonly<Record<Language, string>> = { zh: 'zh-CN', en: 'en-US' };
 
-/** When something was heard last, short enough for a list. */
+/** The time of an agent's or application's last event, in short form. */
 export function formatEventTime(time: string, language: Language): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '—';

@@ -23,7 +23,7 @@ const texts: ActionSet = {
   onAction() {},
 };
 
-/** The buttons by their words; those that cannot be pressed in brackets. */
+/** The labels of the buttons; disabled ones in brackets. */
 function buttonsOf(part: Partial<ActionSet>): string[] {
   const markup = renderToStaticMarkup(<IntegrationActionSet {...texts} {...part} />);
   return [...markup.matchAll(/<button([^>]*)>([^<]*)/g)].map(([, attributes = '', label = '']) =>

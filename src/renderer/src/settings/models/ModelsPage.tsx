@@ -7,7 +7,6 @@ import { ProviderPanel } from './ProviderPanel.tsx';
 import { inPickerOrder, ProviderPicker } from './ProviderPicker.tsx';
 import { providerDisplayLabel } from './providerCopy.ts';
 
-/** Which model speaks for the pet. */
 export function ModelsPage() {
   const { models: texts, language } = useTexts();
   const presets = useStored((state) => state.presets);
@@ -58,7 +57,8 @@ export function ModelsPage() {
             preset={presetOf(selected.id)}
             active={selected === active}
             onChanged={() => {
-              // Also without its key, or the next one would go to another provider.
+              // Keeps this provider selected after its key was deleted. Otherwise another one would be suggested, and
+              // the next key would go there.
               setPickedId((picked) => picked ?? selected.id);
               return stored.reload();
             }}

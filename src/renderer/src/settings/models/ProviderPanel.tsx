@@ -21,7 +21,7 @@ const failure = (error: unknown): ProviderTestResult => ({
   error: { code: 'UNKNOWN', detail: error instanceof Error ? error.message : String(error) },
 });
 
-/** Key, address and model of one provider. A typed key goes to main and never comes back. */
+/** Key, address and model of one provider. A typed key is sent to main, which never returns it. */
 export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: ProviderPanelProps) {
   const { models: texts, language } = useTexts();
   const [baseURL, setBaseURL] = useState(provider.baseURL);
@@ -36,7 +36,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
   const label = providerDisplayLabel(provider, language);
   const hint = providerCopy[id]?.hint[language];
   const signupUrl = preset?.signupUrl || preset?.docs;
-  /** What counts where a field is left empty. */
+  /** Defaults for empty fields. */
   const usual = { baseURL: preset?.baseURL ?? provider.baseURL, model: preset?.models[0] ?? provider.model };
   const chosen = { baseURL: baseURL.trim() || usual.baseURL, model: model.trim() || usual.model };
 
@@ -50,7 +50,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
     const problem = apiKey || hasKey ? baseUrlProblem(chosen.baseURL) : 'MISSING_API_KEY';
     if (problem) return setResult({ ok: false, error: { code: problem } });
     setIsTesting(true);
-    // Whoever has pressed Enter in the field above sees that it has begun.
+    // Enter in the key field starts the test too, and the button with its progress may be out of view.
     bringIntoView(buttons.current);
     setResult(null);
     const answer = await settingsApi
@@ -61,7 +61,7 @@ export function ProviderPanel({ provider, preset, active, onChanged, onFlash }: 
     if (!answer.ok) return;
     setKey('');
     setModel(chosen.model);
-    // A stored key is only ever tried at its own address.
+    // A stored key is tested only at its stored address, so that field goes back to it.
     setBaseURL(apiKey ? chosen.baseURL : provider.baseURL);
     await succeed(texts.connectedFlash(label));
   };

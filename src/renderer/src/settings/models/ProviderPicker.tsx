@@ -6,7 +6,7 @@ import { providerDisplayLabel } from './providerCopy.ts';
 
 type PresetOf = (id: string) => ProviderPreset | undefined;
 
-/** What we recommend comes first. */
+/** Recommended providers first. */
 export function inPickerOrder(providers: readonly ProviderView[], presetOf: PresetOf): ProviderView[] {
   const rank = ({ id }: ProviderView) => (presetOf(id)?.recommended ? 0 : 1);
   return providers.toSorted((one, other) => rank(one) - rank(other));
@@ -20,7 +20,7 @@ interface ProviderPickerProps {
   onSelect: (id: string) => void;
 }
 
-/** A list to choose from. The focus stays on its button, the arrow keys walk through the list. */
+/** A custom select. The focus stays on its button, and the arrow keys move through the list. */
 export function ProviderPicker({ providers, presetOf, activeId, currentId, onSelect }: ProviderPickerProps) {
   const { models: texts, language } = useTexts();
   const [isOpen, setIsOpen] = useState(false);
@@ -116,9 +116,9 @@ export function ProviderPicker({ providers, presetOf, activeId, currentId, onSel
               tabIndex={-1}
               aria-selected={index === current}
               data-pointed={index === pointed || undefined}
-              // The focus stays where it is.
+              // Keeps the focus on the button.
               onMouseDown={(event) => event.preventDefault()}
-              // A list that scrolls under a resting pointer is not pointed at.
+              // Scrolling by keyboard also fires mouse moves under a resting pointer. Those have no movement.
               onMouseMove={({ movementX, movementY }) => {
                 if (movementX || movementY) setPointed(index);
               }}

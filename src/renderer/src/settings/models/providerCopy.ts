@@ -1,7 +1,7 @@
 import type { ProviderView } from '../../../../shared/config.ts';
 import type { Language } from '../../../../shared/values.ts';
 
-/** What the user should know of each provider before choosing it, by preset. */
+/** Name and short description of each provider, by preset id. */
 export const providerCopy: Readonly<Record<string, Record<'label' | 'hint', Record<Language, string>>>> = {
   deepseek: {
     label: { zh: 'DeepSeek', en: 'DeepSeek' },

@@ -27,7 +27,7 @@ const installLabels: Readonly<Record<NativePetInstallState, NativePetTextKey>> =
   invalid: 'repair',
 };
 
-/** Our characters as pets of other programs. */
+/** Installs our characters as pets in other programs (Codex, ChatGPT, DeepSeek Harness). */
 export function NativePetPanel() {
   const { language } = useLanguage();
   const texts = nativePetTexts[language];

@@ -26,7 +26,7 @@ const selectionTexts: Readonly<Record<NativePetSelectionState, NativePetTextKey>
 export const verificationText = ({ verification }: NativePetSurfaceStatus): NativePetTextKey =>
   verification === 'verified' ? 'verified' : 'unverified';
 
-/** Where one installation serves two programs. */
+/** The two local programs that share one installation. */
 export function LocalSurfaces({ natives, pets: { surfaces } }: NativePetPartProps) {
   const { language } = useLanguage();
   const texts = nativePetTexts[language];

@@ -11,7 +11,7 @@ const looks: Partial<Record<NativePetTextKey, string>> = {
   dshRestartRequired: 'fair',
 };
 
-/** What came of the last action, beside what it was about. */
+/** The notice of the last action, shown in the section where that was started. */
 export function Outcome({ natives, section }: { natives: NativePets; section: NativePetSectionId }) {
   const { language } = useLanguage();
   const last = usePart(natives.actions, (state) => state.notice);

@@ -9,7 +9,7 @@ import type { NativePetPartProps } from './nativePets.ts';
 import { nativePetTexts, withName } from './nativePetTexts.ts';
 import { Outcome } from './Outcome.tsx';
 
-/** Nobody but the user can bring the pet there: three steps lead the way. */
+/** ChatGPT Web takes pets only by hand, so three steps guide the user. */
 export function WebPetSection({ natives, pets }: NativePetPartProps) {
   const { language } = useLanguage();
   const texts = nativePetTexts[language];

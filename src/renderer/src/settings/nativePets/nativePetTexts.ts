@@ -173,7 +173,7 @@ export const nativePetTexts: Readonly<Record<Language, typeof zh>> = { zh, en };
 
 export const withName = (text: string, name: string): string => text.replaceAll('{name}', name);
 
-/** The packages themselves name and describe the pets in Chinese only. */
+/** The packages name and describe their pets in Chinese only. */
 const englishPets: Readonly<Partial<Record<string, Pick<NativePetPackageSummary, 'displayName' | 'description'>>>> = {
   mossbell: { displayName: 'Little Tuftling', description: 'A lively companion that cheers you on.' },
   brindelkit: { displayName: 'Brindel', description: 'A quiet companion for focused work.' },

@@ -12,7 +12,7 @@ const pets = {
 const agents = (integration: string, instance = 'stopped') =>
   ({ discovery: { targets: [{ target: 'dsh_web', integration, instance }] } }) as unknown as AgentRuntimeOverview;
 
-/** The panel of a user whose machine answers like this. */
+/** The panel's state, with a main that gives this answer to every action. */
 async function open(answer: object, overview: AgentRuntimeOverview) {
   const act = async () => ({ ok: true, overview: pets, ...answer }) as NativePetActionResult;
   const link = async () => ({ ok: true, overview }) as AgentActionResult;

@@ -20,7 +20,7 @@ const needed = [
 
 type Api = Pick<SettingsApi, (typeof needed)[number] | 'getAgentRuntimeOverview' | 'openAgentRuntime' | 'openExternal'>;
 
-/** A window that was open during an update may lack some of the calls. */
+/** False when main is newer than this window (it was open during an update), and calls are missing. */
 export const hasNativePetBridge = (api: Partial<Api>): boolean =>
   needed.every((name) => typeof api[name] === 'function');
 
@@ -84,9 +84,9 @@ const webPetSettings = 'https://chatgpt.com/#settings/Personalization/Pet';
 export interface NativePetsState {
   pets: NativePetOverview | null;
   agents: AgentRuntimeOverview | null;
-  /** How far the user has come on the way to ChatGPT Web, from 0 to 3. */
+  /** Steps done towards the pet in ChatGPT Web, 0 to 3. */
   webStep: number;
-  /** Where the user did something last. */
+  /** The section of the last action, where its notice is shown. */
   section: NativePetSectionId;
 }
 
@@ -98,7 +98,7 @@ export interface NativePetPartProps {
 type Actions = CardActions<NativePetActionId, Notice>;
 type Work = Parameters<Actions['run']> extends [NativePetActionId, ...infer Rest] ? Rest : never;
 
-/** The characters in other programs, and what the user does with them. */
+/** Our pets in other programs, and the actions on them. */
 export class NativePets extends Live<NativePetsState> {
   readonly actions: Actions = new CardActions();
   readonly #api: Api;
@@ -154,7 +154,7 @@ export class NativePets extends Live<NativePetsState> {
     return this.#do(target, async () => ((await this.#openAgent(target)) ? notice : 'failed'), notice);
   }
 
-  /** One that runs already keeps the pictures that it has loaded. */
+  /** A running server keeps serving the old pictures, so the user is asked to restart it. */
   readonly installDshPet = (): Promise<void> =>
     this.#do('install-dsh-pet', async () => {
       const wasOnline = this.agentTarget('dsh_web')?.instance === 'online';
@@ -168,7 +168,7 @@ export class NativePets extends Live<NativePetsState> {
     return this.state.agents?.discovery.targets.find(({ target }) => target === wanted);
   }
 
-  /** Whether it runs or not. */
+  /** Installed, no matter whether its server runs. */
   get isDshPluginReady(): boolean {
     const { integration } = this.agentTarget('dsh_web') ?? {};
     return integration === 'active' || integration === 'installed' || integration === 'restart_required';
@@ -212,7 +212,7 @@ export class NativePets extends Live<NativePetsState> {
   }
 }
 
-/** Another pet begins its way to ChatGPT Web anew, unless it has been seen there. */
+/** Starts the steps to ChatGPT Web over for a newly chosen pet, unless it was confirmed there before. */
 const beginningWith = (pets: NativePetOverview) => ({
   pets,
   webStep: pets.surfaces.chatgpt_web.verification === 'verified' ? 3 : 0,

@@ -55,7 +55,7 @@ function NameSection() {
   );
 }
 
-/** A persona from the time when users wrote their own. */
+/** Shown to users who wrote their own persona in an earlier version. */
 function LegacyPersonaSection() {
   const texts = useTexts();
 

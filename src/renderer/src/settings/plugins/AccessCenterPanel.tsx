@@ -22,7 +22,7 @@ import { NoticeLine } from './NoticeLine.tsx';
 import { PluginCard } from './PluginCard.tsx';
 import { pluginCenterTexts } from './pluginCenterTexts.ts';
 
-/** Every plugin: what it is, whether it runs, and what can be done with it. */
+/** The plugin center. */
 export function AccessCenterPanel() {
   const { language } = useLanguage();
   const texts = pluginCenterTexts[language];
@@ -93,7 +93,7 @@ function Head({ center, overview }: PartProps) {
   const { notice } = center.state;
   const { enabled, safeMode, distribution } = overview;
   const hasCatalog = distribution !== undefined && distribution.status !== 'unconfigured';
-  const isOut = changingPluginId !== null || !enabled;
+  const isDisabled = changingPluginId !== null || !enabled;
   return (
     <Section kicker="Vantrel Pal · Plugin API v0" heading={texts.title} hint={texts.intro}>
       <p className="soft small">{hasCatalog ? texts.boundaryWithCatalog : texts.boundary}</p>
@@ -103,11 +103,11 @@ function Head({ center, overview }: PartProps) {
       {hasCatalog && distribution.catalogSequence === null && <p>{texts.catalogUnread}</p>}
       <div className="cluster">
         {hasCatalog && (
-          <Button busy={refreshingCatalog} disabled={refreshingCatalog || isOut} onClick={center.refreshCatalog}>
+          <Button busy={refreshingCatalog} disabled={refreshingCatalog || isDisabled} onClick={center.refreshCatalog}>
             {refreshingCatalog ? texts.refreshingCatalog : texts.refreshCatalog}
           </Button>
         )}
-        <Button busy={retryingHost} disabled={retryingHost || isOut} onClick={center.retryHost}>
+        <Button busy={retryingHost} disabled={retryingHost || isDisabled} onClick={center.retryHost}>
           {retryingHost ? texts.retrying : texts.retry}
         </Button>
         <Button look="quiet" onClick={() => settingsApi.openLogs()}>
@@ -121,7 +121,7 @@ function Head({ center, overview }: PartProps) {
 
 const cardOf = (pluginId: string) => `card of ${pluginId}`;
 
-/** Leads to the card that another page or the tray has asked for. */
+/** Scrolls to the card that another page or the tray has linked to. */
 function WantedCard({ center, overview, children }: PartProps & { children: ReactNode }) {
   const pluginId = usePart(currentTab, (place) => place.pluginId);
   const item = overview.items.find(({ id }) => id === pluginId);
@@ -143,7 +143,7 @@ function Cards({ center, overview }: PartProps) {
   if (!items.length) {
     return <p className="soft">{mode === 'applications' ? texts.emptyApplications : texts.empty}</p>;
   }
-  const isOut = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
+  const isDisabled = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
   const managed = (item: PluginCenterItem) =>
     !item.userControllable || item.userEnabled ? managementTarget(item) : null;
   const needsOf = ({ dependencies }: PluginCenterItem) =>
@@ -162,7 +162,7 @@ function Cards({ center, overview }: PartProps) {
               needs={needsOf(item)}
               notice={notice?.pluginId === item.id ? notice : null}
               changing={item.id === changingPluginId}
-              actionsDisabled={isOut || (item.userEnabled && item.disableBlockedByDependents)}
+              actionsDisabled={isDisabled || (item.userEnabled && item.disableBlockedByDependents)}
               onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
               onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
               onManage={target ? () => center.manage(target) : undefined}
@@ -174,7 +174,7 @@ function Cards({ center, overview }: PartProps) {
   );
 }
 
-/** What belongs to the plugins of this tab, as long as they run. */
+/** The panels of this tab's plugins that run. */
 function HostedPanels({ center }: { center: AccessCenter }) {
   const { language } = useLanguage();
   const state = usePart(plugins, (all) => all);

@@ -14,7 +14,7 @@ interface DistributionActionsProps {
   installation: PluginInstallation;
   language: Language;
   actionsDisabled: boolean;
-  /** Something that it needs has to be on first. */
+  /** A plugin that it depends on is off. */
   enableDisabled: boolean;
   onAction: (action: DistributionOperation, clearData: boolean) => void;
 }
@@ -27,14 +27,14 @@ const busyLabels = {
   disable: 'disabling',
 } as const;
 
-/** What can be done with a plugin that comes from the official catalog. */
+/** The buttons of a plugin from the official catalog. */
 export function DistributionActions(props: DistributionActionsProps) {
   const { item, installation, language, actionsDisabled, enableDisabled, onAction } = props;
   const { operation, canInstall, canEnable, canDisable, canUpdate, canRollback, canUninstall, canClearData } =
     installation;
   const texts = pluginCenterTexts[language];
-  // It may have been begun before this window was open.
-  const isOut = actionsDisabled || operation !== null;
+  // `operation` also covers what was started before this window opened.
+  const isDisabled = actionsDisabled || operation !== null;
   const [isClearing, setIsClearing] = useState(false);
 
   const labels = distributionLabels(installation, language);
@@ -55,7 +55,7 @@ export function DistributionActions(props: DistributionActionsProps) {
             ariaLabel: `${labels[action]}: ${item.displayName[language]}`,
             busyLabel: texts[busyLabels[action]],
             busy: operation === action,
-            disabled: isOut || (action === 'enable' && enableDisabled),
+            disabled: isDisabled || (action === 'enable' && enableDisabled),
             onAction: () => onAction(action, false),
           },
         ]
@@ -85,7 +85,7 @@ export function DistributionActions(props: DistributionActionsProps) {
           label={texts.uninstall}
           busyLabel={texts.uninstalling}
           busy={operation === 'uninstall'}
-          disabled={isOut}
+          disabled={isDisabled}
           onAction={() => onAction('uninstall', isClearing)}
         />
       )}

@@ -1,7 +1,7 @@
 import type { Language } from '../../../../shared/values.ts';
 import type { PluginNotice } from './accessCenter.ts';
 
-/** Tells how an action went, beside the button that began it. */
+/** The result of an action, beside its button. */
 export const NoticeLine = ({ notice, language }: { notice: PluginNotice | null; language: Language }) => (
   <p role="status" className={notice?.hasFailed ? 'notice fair' : undefined}>
     {notice?.text(language)}

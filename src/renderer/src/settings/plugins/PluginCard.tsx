@@ -21,11 +21,11 @@ import {
 interface PluginCardProps {
   item: PluginCenterItem;
   language: Language;
-  /** What has to be on before it can be, and is not. */
+  /** Plugins that it depends on and that are off. */
   needs: readonly PluginCenterItem[];
-  /** How the last action on it went. */
+  /** Result of the last action on this plugin. */
   notice: PluginNotice | null;
-  /** Something is being done to this plugin. */
+  /** An action on this plugin runs. */
   changing: boolean;
   actionsDisabled: boolean;
   onSetEnabled: (enabled: boolean) => void;
@@ -33,7 +33,6 @@ interface PluginCardProps {
   onManage?: () => void;
 }
 
-/** What a plugin is, how it is and what it may do. */
 export function PluginCard(props: PluginCardProps) {
   const { item, language, needs, notice, onManage } = props;
   const texts = pluginCenterTexts[language];
@@ -108,7 +107,7 @@ function statesOf(item: PluginCenterItem, language: Language): StatusItem[] {
   ];
 }
 
-/** The switch of a plugin that comes with the application. */
+/** The on/off button of a plugin that is bundled with the application. */
 function switchOf({ item, language, needs, changing, actionsDisabled, onSetEnabled }: PluginCardProps): PluginAction[] {
   if (isRemote(item) || !item.userControllable) return [];
   const texts = pluginCenterTexts[language];
@@ -158,7 +157,7 @@ function Controls({ item, language, needs, actionsDisabled, onDistributionAction
   );
 }
 
-/** For whoever wants to know exactly. */
+/** Technical details, folded up. */
 function Details({ item, language }: { item: PluginCenterItem; language: Language }) {
   const texts = pluginCenterTexts[language];
   const { permissions, dependencies, capabilities } = item;

@@ -8,14 +8,14 @@ interface PluginSurfaceGateProps {
   surface: PluginSurface;
   language: Language;
   title: string;
-  /** The plugin is being switched or started anew. */
+  /** The plugin is being switched on, off or restarted. */
   changing: boolean;
   onEnable: (pluginId: string) => void;
   onOpenPluginCenter: () => void;
   children: ReactNode;
 }
 
-/** The settings of a plugin while it runs; else how it is, and what can be done. */
+/** Shows a plugin's settings while it runs, and otherwise its state and a button that helps. */
 export function PluginSurfaceGate(props: PluginSurfaceGateProps) {
   const { surface, language, title, changing, onEnable, onOpenPluginCenter, children } = props;
   const headingId = useId();

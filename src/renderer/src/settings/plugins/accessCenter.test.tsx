@@ -170,7 +170,7 @@ test('the user hears how each action went, and why nothing came of it', async ()
     ['null failed: The official plugin catalog is unavailable', center.refreshCatalog, 'thrown'],
   ];
   for (const [heard, act, errorCode] of cases) expect(await hear(act, errorCode)).toContain(heard);
-  // Its card tells what has become of it.
+  // No notice: the plugin's card shows the failure itself.
   await hear(() => center.change({ ...archive, id: 'builtin.broken' }, 'enable'), 'LIFECYCLE_FAILED');
   expect(center.state.notice).toBeNull();
 });

@@ -12,7 +12,7 @@ import type { PluginCenter, PluginCenterState } from './pluginCenter.ts';
 import { type PluginCenterTexts, pluginCenterTexts } from './pluginCenterTexts.ts';
 import { pluginFailure } from './pluginFailure.ts';
 
-/** In the order of their tabs. */
+/** In tab order. */
 export const pluginCenterModes = [
   'overview',
   'system',
@@ -36,7 +36,7 @@ const modes: Readonly<Record<PluginCategory, Exclude<PluginCenterMode, 'overview
 
 export const pluginCenterMode = (category: PluginCategory) => modes[category];
 
-/** The panel in which a plugin is managed, and the tab where that stands. */
+/** The panel where a plugin is managed, and its tab. */
 export interface ManagementTarget {
   mode: PluginCenterMode;
   targetId: string;
@@ -48,14 +48,14 @@ export function managementTarget({ id, category }: PluginCenterItem): Management
   return category === 'native-pet' ? { mode: 'native', targetId: 'integration.native-pet' } : null;
 }
 
-/** Whether its panel has something to manage. Without plugins every feature works by itself. */
+/** Whether the plugin runs, so that its panel has something to show. Always true when the plugin system is off. */
 export function isUsable({ overview, changingPluginId }: PluginCenterState, pluginId: string): boolean {
   if (!overview?.enabled) return overview !== null;
   const item = overview.items.find(({ id }) => id === pluginId);
   return item?.userEnabled === true && item.lifecycleState === 'active' && pluginId !== changingPluginId;
 }
 
-/** How the plugins are on the whole. */
+/** One line about the state of the whole plugin system. */
 export function frameworkHealth({ enabled, safeMode, items }: PluginCenterOverview, language: Language): string {
   const texts = pluginCenterTexts[language];
   if (safeMode) return texts.safeMode;
@@ -83,9 +83,9 @@ const errorTexts: Readonly<Record<string, TextKey>> = {
 
 export const pluginActionErrorText = (errorCode: string): TextKey => errorTexts[errorCode] ?? 'actionFailed';
 
-/** How the last action went, where its card does not tell. */
+/** Result of the last action, unless the plugin's card shows it already. */
 export interface PluginNotice {
-  /** Whose card tells it; null for what concerns all of them. */
+  /** The card that shows it; null when it concerns all plugins. */
   pluginId: string | null;
   hasFailed: boolean;
   text: (language: Language) => string;
@@ -93,14 +93,14 @@ export interface PluginNotice {
 
 interface AccessCenterState {
   mode: PluginCenterMode;
-  /** Where the user is being led to, until it is there. */
+  /** The panel to scroll to; null once it is focused. */
   target: ManagementTarget | null;
   notice: PluginNotice | null;
 }
 
 type Plugins = Pick<PluginCenter, 'change' | 'refreshCatalog' | 'retryHost'>;
 
-/** What the user looks for and does in the plugin center. */
+/** The selected tab of the plugin center, and the actions on plugins with their results. */
 export class AccessCenter extends Live<AccessCenterState> {
   readonly #plugins: Plugins;
 
@@ -168,7 +168,7 @@ export class AccessCenter extends Live<AccessCenterState> {
 
 interface Words {
   done: PluginNotice['text'];
-  /** None when the card of the plugin tells it. */
+  /** Null when the plugin's card shows the failure itself. */
   refused: (errorCode: string, overview: PluginCenterOverview) => PluginNotice['text'] | null;
   failed: TextKey;
 }

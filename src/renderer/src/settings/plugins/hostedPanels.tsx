@@ -7,15 +7,15 @@ import { NativePetPanel } from '../nativePets/NativePetPanel.tsx';
 import type { PluginCenterMode } from './accessCenter.ts';
 
 interface HostedPanel {
-  /** Where a card leads that has no panel of its own. */
+  /** The link target for plugins that have no panel of their own. */
   targetId: string;
-  /** What it goes on to show. */
+  /** A sentence above the panel. */
   note?: 'agentReality' | 'nativeReality';
-  /** Nothing while none of its plugins can be used. */
+  /** Returns false while none of its plugins runs. */
   show(isUsable: (pluginId: string) => boolean): ReactElement | false;
 }
 
-/** What is managed above the cards of a tab. */
+/** The panels above the plugin cards of a tab. */
 export const hostedPanels: Readonly<Partial<Record<PluginCenterMode, HostedPanel>>> = {
   agent: {
     targetId: 'integration.agent-runtime',

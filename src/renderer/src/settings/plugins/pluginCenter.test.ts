@@ -23,7 +23,7 @@ test('a plugin is marked while it is switched, and what the switch brings is new
   const end = plugins.start();
   const switched = plugins.change('a', 'enable');
   expect(plugins.state).toMatchObject({ overview: null, loadFailed: false, changingPluginId: 'a' });
-  // One that was refused says how things are all the same.
+  // A refused action also returns a current overview.
   switches[0]?.resolve({ ok: false, overview: overview('new') } as PluginActionResult);
   expect(await switched).toMatchObject({ ok: false });
   loads[0]?.(overview('old'));

@@ -5,12 +5,12 @@ import { Live } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
 
 export interface PluginCenterState {
-  /** The last that was known. */
+  /** The last known state; kept when reading it fails. */
   overview: PluginCenterOverview | null;
   loadFailed: boolean;
   retryingHost: boolean;
   refreshingCatalog: boolean;
-  /** The plugin that is being switched on or off, fetched or removed. */
+  /** The plugin with a running action. */
   changingPluginId: string | null;
 }
 
@@ -27,7 +27,7 @@ type Api = Pick<
   | 'updatePlugin'
 >;
 
-/** The plugins as the whole window sees them. */
+/** The state of all plugins, shared by the whole window. */
 export class PluginCenter extends Live<PluginCenterState> {
   readonly #api: Api;
   readonly #overview: MainValue<PluginCenterOverview>;

@@ -1,6 +1,6 @@
 import type { Language } from '../../../../shared/values.ts';
 
-/** What each plugin does for its user, in one or two short sentences. */
+/** One or two short sentences for users. */
 export const pluginDescriptions: Readonly<Record<string, Readonly<Record<Language, string>>>> = {
   'resource.characters': {
     zh: '两个角色的形象和全部动作。',

@@ -24,7 +24,7 @@ const byCode: Readonly<Record<string, Failure>> = {
   WRONG_SIGNER: 'doesNotFit',
 };
 
-/** What is wrong with a plugin and which button helps, in one sentence. None while nothing is. */
+/** One sentence about what is wrong with a plugin and which button helps. Null when nothing is wrong. */
 export function pluginFailure(item: PluginCenterItem, language: Language): string | null {
   const texts = pluginCenterTexts[language];
   const { lifecycleState, runtimeErrorCode, installation, bundled } = item;
@@ -47,6 +47,6 @@ export function pluginFailure(item: PluginCenterItem, language: Language): strin
   if (failure === 'doesNotFit') {
     return say(failure, canUpdate ? labels.update : canDisable ? labels.disable : texts.refreshCatalog);
   }
-  // Where nobody knows what is installed, the plugin has no buttons of its own.
+  // When the installation's state is unknown, the card has no buttons of its own, only the general retry.
   return say(failure, failedOperation === 'enable' && !installation.canEnable ? texts.retry : labels[failedOperation]);
 }

@@ -79,7 +79,7 @@ export const installationStateText = (state: PluginInstallation['state'], langua
 export const privacyLevelText = (level: PluginPrivacyLevel, language: Language): string =>
   privacyLevels[level][language];
 
-/** The buttons of a fetched plugin. */
+/** Button labels of a plugin from the catalog. */
 export function distributionLabels(
   { state, canDisable }: PluginInstallation,
   language: Language,
@@ -88,7 +88,7 @@ export function distributionLabels(
   return {
     ...texts,
     install: state === 'damaged' ? texts.reinstall : texts.install,
-    // One that can be switched off and on is on, and does not run.
+    // A plugin that can be both enabled and disabled is on but not running.
     enable: canDisable ? texts.restart : texts.enable,
   };
 }
@@ -100,7 +100,6 @@ const implementations = {
   legacy: 'legacy',
 } as const satisfies Record<PluginCenterItem['implementation'], string>;
 
-/** How it runs. */
 export function pluginImplementationText({ implementation }: PluginCenterItem, language: Language) {
   const key = implementations[implementation];
   const texts = pluginCenterTexts[language];

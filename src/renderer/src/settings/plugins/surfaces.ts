@@ -6,14 +6,13 @@ import type {
 } from '../../../../shared/plugins.ts';
 import type { SettingsTabId } from '../tabs.ts';
 
-/** A part of the settings that belongs to a plugin. */
+/** A page or section of the settings that belongs to a plugin. */
 export interface SettingsSlotDefinition {
   id: string;
   pluginId: string;
-  /** What the plugin has to contribute to fill it. */
+  /** The plugin must declare this contribution. */
   slot: PluginContribution;
   placement: SettingsTabId;
-  /** Whether it fills its tab or is one section of it. */
   presentation: 'page' | 'section';
 }
 
@@ -79,7 +78,7 @@ export function settingsSlotDefinition(id: string): SettingsSlotDefinition {
   return definition;
 }
 
-/** The slot that fills a whole tab. */
+/** The slot that takes up a whole tab. */
 export const pageSlotOf = (tab: SettingsTabId) =>
   settingsSlotDefinitions.find(({ placement, presentation }) => presentation === 'page' && placement === tab);
 
@@ -99,7 +98,7 @@ const surfaceStates: Readonly<Record<PluginLifecycleState, PluginSurfaceState>> 
   pausing: 'changing',
   deactivating: 'changing',
   failed: 'failed',
-  // The host switches plugins off only in safe mode.
+  // A plugin that is enabled and yet disabled: the host does that only in safe mode.
   disabled: 'failed',
   incompatible: 'incompatible',
   registered: 'inactive',
@@ -122,7 +121,7 @@ export function resolvePluginSurface(
     item,
   });
   if (!overview) return surface(loadFailed ? 'unavailable' : 'loading');
-  // Without plugins every feature works by itself.
+  // With the plugin system off, every feature works by itself.
   if (!overview.enabled) return surface('active');
   const item = overview.items.find(({ id }) => id === definition.pluginId);
   if (!item?.contributions.includes(definition.slot)) return surface('unavailable', item);

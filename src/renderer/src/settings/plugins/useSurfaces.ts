@@ -3,11 +3,11 @@ import { plugins } from '../shell.ts';
 import { type PluginSurface, resolvePluginSurface, type SettingsSlotId } from './surfaces.ts';
 
 export interface ShownSurface extends PluginSurface {
-  /** Its plugin is being switched or started anew from this window. */
+  /** This window is switching or restarting the plugin. */
   isChanging: boolean;
 }
 
-/** The parts of the window that belong to plugins. */
+/** Looks up the state of a settings slot. */
 export function useSurfaces(): (slotId: SettingsSlotId) => ShownSurface {
   const { overview, loadFailed, retryingHost, changingPluginId } = usePart(plugins, (state) => state);
   return (slotId) => {

@@ -95,7 +95,7 @@ function LanguageSection() {
           const { effective } = await settingsApi.setLanguagePreference(preference);
           setLanguage(effective);
           stored.changeConfig(await settingsApi.getConfig());
-          // In the words that the user has just asked for.
+          // In the newly chosen language.
           feedback.flash(settingsTexts[effective].languageChangedFlash);
         }}
       />

@@ -65,7 +65,7 @@ function ScenesSection() {
               key={id}
               label={scenes[id]}
               checked={enabledSceneIds.includes(id)}
-              // One scene is always left.
+              // The last enabled scene cannot be switched off.
               disabled={enabledSceneIds.includes(id) && enabledSceneIds.length === 1}
               onChange={(checked) => save({ enabledSceneIds: checked ? [...without(id), id] : without(id) })}
             />

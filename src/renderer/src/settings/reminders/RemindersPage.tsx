@@ -27,7 +27,6 @@ export function RemindersPage() {
   );
 }
 
-/** All reminders of the user: those to come, and those that are over. */
 function ReminderSettingsPanel({ language }: { language: Language }) {
   const texts = reminderTexts[language].settings;
   const reminders = useLive(() => new ReminderSettings(settingsApi, systemClock));
@@ -111,12 +110,12 @@ interface ReminderEntryProps {
   reminders: ReminderSettings;
   language: Language;
   busy: boolean;
-  /** Of this one, as are the clicks that have armed a button. */
+  /** `draft` and `armed` are null unless they belong to this reminder. */
   draft: ReminderSettingsState['draft'];
   armed: 'cancel' | 'delete' | null;
 }
 
-/** There may be a thousand, and none but the edited one is drawn anew with every key. */
+/** Memoized: there may be a thousand, and typing should render only the edited one. */
 const ReminderEntry = memo(({ row, reminders, language, busy, draft, armed }: ReminderEntryProps) => {
   const texts = reminderTexts[language].settings;
   const { item, canEdit, canCancel, canDelete } = row;
@@ -192,12 +191,12 @@ interface ReminderEditorProps {
   heading?: string;
 }
 
-/** Makes a new reminder or changes one. */
+/** Creates or edits a reminder. */
 function ReminderEditor({ reminders, language, heading }: ReminderEditorProps) {
   const texts = reminderTexts[language].settings;
   const { draft, busy } = reminders.state;
   const form = useRef<HTMLFormElement>(null);
-  // The keyboard comes along.
+  // Moves the focus into the form.
   useLayoutEffect(() => {
     const text = form.current?.querySelector('textarea');
     text?.focus();

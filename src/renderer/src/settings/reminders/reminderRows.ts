@@ -10,7 +10,7 @@ export interface ReminderRow {
   canDelete: boolean;
 }
 
-/** What can be said of a reminder, and done with it. */
+/** A reminder's state, and the actions that it allows. */
 export function reminderRowState(item: ReminderListItem): ReminderRow {
   const { status } = item;
   const isPendingDelivery = status !== 'cancelled' && item.pendingDeliveryAtUtc !== null;
@@ -34,7 +34,7 @@ const pastAt = ({ schedule, updatedAt }: ReminderListItem): string =>
   schedule.kind === 'one_time' ? schedule.dueAtUtc : updatedAt;
 const compare = (one: string, other: string): number => (one < other ? -1 : one > other ? 1 : 0);
 
-/** What comes next first; of what is over, the newest. */
+/** Upcoming ones by time, past ones newest first. */
 export function groupReminders(items: readonly ReminderListItem[]): {
   upcoming: ReminderRow[];
   history: ReminderRow[];

@@ -21,7 +21,7 @@ const reminder = (id: string, changes: Partial<ReminderListItem> = {}): Reminder
   ...changes,
 });
 
-/** The page, and a service that answers whatever the test says. */
+/** The page's state, with an API that answers what the test sets. */
 function page() {
   const clock = new ManualClock(new Date(2030, 0, 31, 23, 47, 35).getTime());
   const events = new Emitter<{ change: [] }>();
@@ -75,7 +75,7 @@ test('a refused change says why until the next one, and the list is read anew', 
   expect(await settings.save('en')).toBe(false);
   events.emit('change');
   await vi.waitFor(() => expect(settings.state.items[0]?.revision).toBe(2));
-  // Whoever saves again now means it.
+  // The draft takes over the new revision, so that saving again overwrites the other change.
   const draft = { edited: { revision: 2 }, fields: { text: 'changed' } };
   expect(settings.state).toMatchObject({ changeError: { code: 'REMINDER_REVISION_CONFLICT' }, draft });
 

@@ -6,6 +6,7 @@ import type { ReminderEditableFields, ReminderListItem } from '../../../../share
 import type { Language } from '../../../../shared/values.ts';
 import { Live } from '../../kit/live.ts';
 import { MainValue } from '../../kit/mainValue.ts';
+import { editableFields } from '../../kit/reminders/reminderDraft.ts';
 import { localDate, localTime } from '../../kit/reminders/reminderTime.ts';
 
 type ReminderApi = Pick<
@@ -19,7 +20,7 @@ type ReminderApi = Pick<
   | 'onReminderDeliveryEvent'
 >;
 
-/** Of one reminder, or of one that is still to be made. */
+/** An edit in progress; `edited` is null for a new reminder. */
 interface Draft {
   edited: Pick<ReminderListItem, 'id' | 'revision'> | null;
   fields: ReminderEditableFields;
@@ -27,22 +28,21 @@ interface Draft {
 
 export interface ReminderSettingsState {
   items: readonly ReminderListItem[];
-  /** Nothing is known yet. */
   loading: boolean;
-  /** The store cannot be unlocked. */
+  /** The encrypted store cannot be unlocked. */
   locked: boolean;
-  /** Why the list is not whole. */
+  /** Why reminders are missing from the list. */
   loadError: AppErrorPayload | null;
-  /** Why the last change was refused; stays until the next one. */
+  /** Why the last change was rejected; stays until the next one. */
   changeError: AppErrorPayload | null;
   draft: Draft | null;
   busy: boolean;
-  /** Waits for its second click. */
+  /** The button that has been clicked once and waits for the confirming click. */
   armed: { action: 'cancel' | 'delete'; id: string } | null;
 }
 
 interface Found {
-  /** None when they cannot be read. */
+  /** Missing when they cannot be read. */
   items?: ReminderListItem[];
   locked: boolean;
   error: AppErrorPayload | null;
@@ -53,7 +53,7 @@ const mostItems = 1000;
 const storageLocked: AppErrorPayload = { code: 'REMINDER_STORAGE_LOCKED' };
 const halfAnHourMs = 30 * 60_000;
 
-/** The reminders as the settings show them, and what the user does with them there. */
+/** The reminders page: the list, the edit in progress and the actions. */
 export class ReminderSettings extends Live<ReminderSettingsState> {
   readonly #api: ReminderApi;
   readonly #clock: Clock;
@@ -99,14 +99,8 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
   };
 
   readonly startEdit = ({ id, revision, text, schedule, nextFireAtUtc }: ReminderListItem): void => {
-    if (text === null) return;
-    const edited = { id, revision };
-    if (schedule.kind === 'daily') {
-      this.#open({ edited, fields: { text, recurrence: 'daily', date: null, time: schedule.localTime } });
-      return;
-    }
-    const due = new Date(nextFireAtUtc ?? schedule.dueAtUtc);
-    this.#open({ edited, fields: { text, recurrence: 'once', date: localDate(due), time: localTime(due) } });
+    if (text !== null)
+      this.#open({ edited: { id, revision }, fields: editableFields({ text, schedule, nextFireAtUtc }) });
   };
 
   readonly edit = (changes: Partial<ReminderEditableFields>): void => {
@@ -116,7 +110,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
 
   readonly closeDraft = (): void => this.#open(null);
 
-  /** True when it is stored, as with every change below. */
+  /** Resolves to true when the change is stored. */
   readonly save = async (locale: Language): Promise<boolean> => {
     const { draft } = this.state;
     if (!draft) return false;
@@ -130,7 +124,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
     return isSaved;
   };
 
-  /** The first click only asks for a second one. */
+  /** Needs two calls: the first one only arms the button. */
   readonly remove = async (action: 'cancel' | 'delete', { id, revision }: ReminderListItem): Promise<boolean> => {
     const { armed, busy } = this.state;
     if (busy) return false;
@@ -147,7 +141,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
     if (!this.state.busy) this.patch({ draft, armed: null, changeError: null });
   }
 
-  /** Who was told that the reminder has changed elsewhere, and saves again, means it. */
+  /** After a conflict the draft takes over the new revision: the user has been told, and saving again is a decision. */
   #renewDraft(items: readonly ReminderListItem[]): Draft | null {
     const { draft, changeError } = this.state;
     if (!draft?.edited || changeError?.code !== 'REMINDER_REVISION_CONFLICT') return draft;
@@ -165,7 +159,7 @@ export class ReminderSettings extends Live<ReminderSettingsState> {
       return answer.ok;
     } finally {
       this.patch({ busy: false });
-      // Also after a refusal: it may have been changed elsewhere.
+      // Also after a rejection, which may come from a change elsewhere.
       void this.#found.ask();
     }
   }

@@ -18,7 +18,7 @@ export function RoutinesPage() {
   );
 }
 
-/** At which times of the day the pet may remind of something, and whether it does. */
+/** The times of day at which the pet may speak up, and their switch. */
 function DailyCheckIns() {
   const { language, routines: texts } = useTexts();
   const isOn = useStored(({ config }) => config.proactivePromptsEnabled);

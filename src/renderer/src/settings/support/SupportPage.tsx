@@ -8,7 +8,7 @@ import { settingsApi } from '../settingsApi.ts';
 import { appVersion, updateStatus, useTexts } from '../shell.ts';
 import { updateStatusText } from './updateStatusText.ts';
 
-/** Where to find us, and how this copy of the application is doing. */
+/** Contacts, version and updates. */
 export function SupportPage() {
   const { support: texts } = useTexts();
   const { stickers, videoChannel, support } = contacts;

@@ -1,7 +1,7 @@
 import type { UpdateStatus } from '../../../../shared/config.ts';
 import type { SettingsTexts } from '../texts/settingsTexts.ts';
 
-/** What the updater is at; empty while there is nothing to tell. */
+/** Empty while there is nothing to report. */
 export function updateStatusText(status: UpdateStatus, texts: SettingsTexts['support']): string {
   switch (status.state) {
     case 'checking':

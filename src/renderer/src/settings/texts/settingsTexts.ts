@@ -20,5 +20,4 @@ const textsIn = (language: Language) => ({
 });
 export type SettingsTexts = ReturnType<typeof textsIn>;
 
-/** Every word of the settings window. */
 export const settingsTexts: Readonly<Record<Language, SettingsTexts>> = { zh: textsIn('zh'), en: textsIn('en') };

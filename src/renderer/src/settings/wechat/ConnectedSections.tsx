@@ -5,7 +5,7 @@ import { Section } from '../Section.tsx';
 import { useTexts } from '../shell.ts';
 import type { WechatChannel } from './wechatChannel.ts';
 
-/** How many messages have come and gone, and the way to another WeChat account. */
+/** Message counts, and the button to pair with another WeChat account. */
 export function ConnectedSections({ channel, status }: { channel: WechatChannel; status: WechatExperimentStatus }) {
   const { wechat: texts, language } = useTexts();
   const { runTotals, lastCycle } = status;

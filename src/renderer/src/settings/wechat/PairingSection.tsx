@@ -5,7 +5,7 @@ import { Section } from '../Section.tsx';
 import { useTexts } from '../shell.ts';
 import type { WechatChannel } from './wechatChannel.ts';
 
-/** What the phone scans, and the number that WeChat may ask for afterwards. */
+/** The QR code for the phone, and the field for the number that WeChat may ask for afterwards. */
 export function PairingSection({ channel, wantsNumber }: { channel: WechatChannel; wantsNumber: boolean }) {
   const { wechat: texts } = useTexts();
   const { qrImage, isBusy } = channel.state;

@@ -16,7 +16,6 @@ import { ConnectedSections } from './ConnectedSections.tsx';
 import { PairingSection } from './PairingSection.tsx';
 import { WechatChannel } from './wechatChannel.ts';
 
-/** The page of a tab that is there only while its plugin runs. */
 export function WechatPage() {
   const { tabs } = useTexts();
   return (
@@ -26,7 +25,7 @@ export function WechatPage() {
   );
 }
 
-/** Until main has told more. */
+/** Shown until main has answered. */
 const unknown: WechatExperimentStatus = { state: 'disconnected', consentVersion: null, modelReady: false };
 
 const icons: Partial<Record<WechatExperimentStatus['state'], UiIconName>> = { connected: 'check', error: 'warning' };

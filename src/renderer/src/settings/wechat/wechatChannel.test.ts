@@ -8,7 +8,7 @@ const status = (part: Partial<WechatExperimentStatus>): WechatExperimentStatus =
   ...part,
 });
 
-/** The page, with a main that is where the test puts it. */
+/** The page's state, with a main whose status the test sets. */
 function open(first: Partial<WechatExperimentStatus>) {
   const clock = new ManualClock();
   const main = { status: status(first), polls: [] as unknown[], poll: Promise.withResolvers<WechatPairingResult>() };

@@ -21,22 +21,21 @@ export type WechatApi = Pick<
 >;
 
 interface WechatChannelState {
-  /** To the notice, for as long as the page is there. */
+  /** The user has agreed to the notice. Not stored: asked again when the page is opened anew. */
   hasAgreed: boolean;
   qrImage: string | null;
-  /** What is typed of the number that WeChat shows. */
+  /** The typed part of the number that WeChat shows. */
   verifyCode: string;
-  /** Something that the user asked for is under way. */
+  /** An action of the user runs. */
   isBusy: boolean;
   isWaitingForPhone: boolean;
   isAskingToPairAgain: boolean;
-  /** What came of the last action. */
+  /** Error of the last action. */
   errorCode: WechatErrorCode | null;
 }
 
-/** How the settings pair the pet with WeChat, follow that connection, and end it. */
+/** Pairs the pet with WeChat, follows the connection, and ends it. */
 export class WechatChannel extends Live<WechatChannelState> {
-  /** As main has it. */
   readonly status: MainValue<WechatExperimentStatus>;
   readonly #api: WechatApi;
   readonly #clock: Clock;
@@ -52,7 +51,7 @@ export class WechatChannel extends Live<WechatChannelState> {
     this.status = new MainValue(
       {
         ask: () => api.getWechatExperimentStatus(),
-        // What an action passes through on its way is none of its answers.
+        // No polling while an action runs: its intermediate states are not to be shown.
         listen: (_, askAgain) => clock.every(statusPollMs, () => this.state.isBusy || askAgain()),
       },
       clock,
@@ -63,7 +62,7 @@ export class WechatChannel extends Live<WechatChannelState> {
     this.#isOver = false;
     return together(
       this.status.follow(({ state }) => {
-        if (state === 'connected' || state === 'disconnected') this.#change({ qrImage: null, verifyCode: '' });
+        if (state === 'connected' || state === 'disconnected') this.patch({ qrImage: null, verifyCode: '' });
       }),
       () => {
         this.#isOver = true;
@@ -71,18 +70,18 @@ export class WechatChannel extends Live<WechatChannelState> {
     );
   }
 
-  readonly agree = (hasAgreed: boolean): void => this.#change({ hasAgreed, errorCode: null });
+  readonly agree = (hasAgreed: boolean): void => this.patch({ hasAgreed, errorCode: null });
 
-  readonly askToPairAgain = (isAskingToPairAgain: boolean): void => this.#change({ isAskingToPairAgain });
+  readonly askToPairAgain = (isAskingToPairAgain: boolean): void => this.patch({ isAskingToPairAgain });
 
-  /** A keyboard for Chinese may send wide digits. */
+  /** Chinese input methods may type full-width digits. */
   readonly typeVerifyCode = (text: string): void =>
-    this.#change({ verifyCode: text.normalize('NFKC').replace(/\D/g, '').slice(0, maxVerifyDigits) });
+    this.patch({ verifyCode: text.normalize('NFKC').replace(/\D/g, '').slice(0, maxVerifyDigits) });
 
-  /** While a pairing is under way, the user has agreed to it, perhaps in an earlier window. */
+  /** Needs the user's consent, unless a pairing runs already: that had it, perhaps in an earlier window. */
   readonly pair = async (): Promise<void> => {
     if (!this.state.hasAgreed && this.status.state?.state !== 'pairing') {
-      return this.#change({ errorCode: 'CONSENT_REQUIRED' });
+      return this.patch({ errorCode: 'CONSENT_REQUIRED' });
     }
     await this.#showCode(this.#api.beginWechatExperimentPairing);
   };
@@ -90,52 +89,52 @@ export class WechatChannel extends Live<WechatChannelState> {
   readonly pairAgain = (): Promise<void> => this.#showCode(this.#api.restartWechatExperimentPairing);
 
   readonly verify = (): Promise<void> => {
-    this.#change({ errorCode: null });
+    this.patch({ errorCode: null });
     return this.#waitForPhone(this.state.verifyCode);
   };
 
-  /** Whether the connection has ended. */
+  /** Resolves to true when the connection has ended. */
   readonly stop = async (): Promise<boolean> => {
     const answer = await this.#act(() => this.#api.stopWechatExperimentLocalConnection(), 'STOP_FAILED');
-    if (answer) this.#change({ hasAgreed: false, isAskingToPairAgain: false });
+    if (answer) this.patch({ hasAgreed: false, isAskingToPairAgain: false });
     return answer !== undefined;
   };
 
   async #showCode(
     begin: (request: { consentVersion: typeof wechatConsentVersion }) => Promise<WechatPairingResult<WechatQrCode>>,
   ): Promise<void> {
-    this.#change({ qrImage: null });
+    this.patch({ qrImage: null });
     const answer = await this.#act(() => begin({ consentVersion: wechatConsentVersion }), 'UNKNOWN');
     if (!answer) return;
-    this.#change({ qrImage: answer.qrImageDataUrl, isAskingToPairAgain: false });
+    this.patch({ qrImage: answer.qrImageDataUrl, isAskingToPairAgain: false });
     void this.#waitForPhone();
   }
 
-  /** Answers what came of it only when it went well. */
+  /** Runs an action; undefined when it failed. */
   async #act<Detail>(
     action: () => Promise<WechatPairingResult<Detail>>,
     otherwise: WechatErrorCode,
   ): Promise<({ ok: true } & Detail) | undefined> {
-    this.#change({ isBusy: true, errorCode: null });
+    this.patch({ isBusy: true, errorCode: null });
     const answer = await this.#ask(action, otherwise);
-    this.#change({ isBusy: false, errorCode: answer.ok ? null : answer.errorCode });
+    this.patch({ isBusy: false, errorCode: answer.ok ? null : answer.errorCode });
     return answer.ok ? answer : undefined;
   }
 
-  /** Asks until the phone has confirmed, wants a number, or nothing will come of it. */
+  /** Polls until the phone has confirmed, WeChat wants a number, or the pairing has failed. */
   async #waitForPhone(verifyCode?: string): Promise<void> {
     if (this.state.isWaitingForPhone) return;
-    this.#change({ isWaitingForPhone: true });
+    this.patch({ isWaitingForPhone: true });
     let request = verifyCode ? { verifyCode } : {};
     while (!this.#isOver) {
       const answer = await this.#ask(() => this.#api.pollWechatExperimentPairing(request), 'UNKNOWN');
-      // An action that has ended the wait tells by itself how it went.
-      if (!answer.ok && !this.state.isBusy) this.#change({ errorCode: answer.errorCode });
+      // When an action of the user has ended the pairing, that action shows its own error.
+      if (!answer.ok && !this.state.isBusy) this.patch({ errorCode: answer.errorCode });
       if (!answer.ok || answer.status.state !== 'pairing' || answer.status.pairingState === 'verify-required') break;
       request = {};
       await new Promise<void>((resolve) => this.#clock.after(pairingPollMs, resolve));
     }
-    this.#change({ isWaitingForPhone: false });
+    this.patch({ isWaitingForPhone: false });
   }
 
   async #ask<Detail>(
@@ -149,9 +148,5 @@ export class WechatChannel extends Live<WechatChannelState> {
     } catch {
       return { ok: false, errorCode: otherwise };
     }
-  }
-
-  #change(part: Partial<WechatChannelState>): void {
-    this.patch(part);
   }
 }
