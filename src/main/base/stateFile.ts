@@ -7,10 +7,7 @@ export type StateFileTrouble = 'unreadable' | 'backup unreadable' | 'not put asi
 
 export interface StateFileGiven<Content> extends Pick<PrivateFileOptions, 'folder'> {
   path: string;
-  /**
-   * Reads a text of this or an earlier version and throws for an invalid one. New texts pass it before they are
-   * written.
-   */
+  /** Reads a text of this or an earlier version. Throws for an invalid one, also before such a text is written. */
   parse: (text: string) => Content;
   /** By default indented JSON. */
   format?: (content: object) => string;
