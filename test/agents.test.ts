@@ -13,7 +13,7 @@ import type { AppWindow } from './harness/window.ts';
 
 const run = promisify(execFile);
 
-/** The settings with the page of the agents. */
+/** Opens the settings at "Agent Linking". */
 async function openLinking(pet: Pet): Promise<AppWindow> {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
@@ -55,7 +55,7 @@ test('the pet says when Codex is done and when it waits, until it is paused; unl
   await work(pet, codex, 'Again');
   const outbox = join(pet.screen.userData, 'agent-runtime-outbox');
   await until('the events to go', () => readdirSync(outbox).length === 0);
-  // By then the pet would have spoken, and its words would still be there.
+  // Long enough for a bubble to appear, and shorter than it would stay.
   await pause(4000);
   const words = `document.querySelector('[data-bubble-kind="agentStatus"]')?.textContent ?? null`;
   expect(await page.evaluate(words)).toBeNull();
@@ -70,7 +70,7 @@ test('the pet says when Codex is done and when it waits, until it is paused; unl
 });
 
 test('QwenWork and WorkBuddy are linked side by side, heard, and let go of without a trace', async () => {
-  // The real one needs more than a minute for this while it cannot reach its maker.
+  // Always the stand-in: the real command takes over a minute while it cannot reach its server.
   const qwenWork = standInFor('qwenwork');
   const pet = await startPet({
     environment: { VANTREL_E2E_QWENWORK_COMMAND: qwenWork, VANTREL_E2E_WORKBUDDY_VERSION: '5.2.6' },
@@ -82,7 +82,7 @@ test('QwenWork and WorkBuddy are linked side by side, heard, and let go of witho
   const work = ({ hooks }: { hooks: Hooks }, environment = {}) =>
     callHooks(hooks, ['SessionStart', 'UserPromptSubmit', 'Stop'], { ...pet.screen.environment, ...environment });
 
-  // The second offer is the first one as soon as that is taken.
+  // Both agents have this button. Once the first is linked, the text finds that of the second.
   await settings.click('Install integration');
   await settings.see('Pause observing');
   await settings.miss('Working…');

@@ -1,18 +1,8 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { EventWriter, newEventId } from '../src/main/applicationRuntime/eventWriter.ts';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import {
   type ApplicationActionResult,
   type ApplicationRuntimeId,
@@ -27,7 +17,7 @@ import { until } from './harness/until.ts';
 
 const outboxOf = ({ screen }: Pet) => join(screen.userData, 'application-runtime-outbox');
 
-/** The link of an application that is open. */
+/** Reports events like the pet's plugin inside a running application. */
 function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWriter {
   const source = { application, extensionVersion: '0.1.0', hostVersion: '1', installationId: newEventId() };
   const link = new EventWriter({ source, outbox: outboxOf(pet) });
@@ -35,7 +25,7 @@ function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWrit
   return link;
 }
 
-/** The panels of applications. A new user has to switch an application on first. */
+/** Opens the settings at "App Linking" and enables these applications, which are off for a new user. */
 async function openLinking(pet: Pet, ...names: string[]) {
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
@@ -107,7 +97,7 @@ test('where no application is, every button has an answer', async () => {
   );
   await settings.click('Refresh status');
   await settings.see('Software · VS Code not found');
-  // Every machine has a terminal.
+  // All but the terminal, which every machine has.
   const answers = await settings.evaluate<[name: string, ApplicationActionResult][]>(`Promise.all(
     Object.keys(api).filter((name) => /^(install|update|selfTest|uninstall).*Integration$|^open(${[
       'Vscode',
@@ -119,7 +109,7 @@ test('where no application is, every button has an answer', async () => {
     ].join('|')})$/.test(name) && !name.includes('Terminal')).map(async (name) => [name, await api[name]()]))`);
   expect(answers).toHaveLength(5 * (applicationRuntimeIds.length - 1));
   for (const [name, answer] of answers) {
-    // What is installed in these can go without them, too.
+    // Their plugins can be removed without the application.
     if (/^uninstall(Obsidian|Wps|Blender)/.test(name)) expect(answer).toMatchObject({ ok: true });
     else expect(answer, name).toMatchObject({ ok: false, errorCode: expect.stringMatching(/NOT_FOUND$|_FAILED$/) });
   }
@@ -191,9 +181,7 @@ test('Obsidian is linked by hand: only a vault gets the plugin, and it goes as i
 });
 
 test('a JetBrains IDE gets its plugin, is opened, and loses the plugin again', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'ides-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const ide = makeIde(folder, 'WebStorm');
+  const ide = makeIde(temporaryFolder(), 'WebStorm');
   const pet = await startPet({ environment: { VANTREL_E2E_JETBRAINS_IDE_PATH: ide } });
   const plugins = join(pet.screen.userData, 'jetbrains-plugins');
   const settings = await openLinking(pet, 'JetBrains IDE Linking');
@@ -251,7 +239,7 @@ test('Blender is linked by hand, works, and is let go', async () => {
   await settings.see('Software · Blender detected');
   await settings.click('Install and enable extension');
   await settings.see('Extension files · Extension files installed');
-  // The settings offer an update only for an older extension.
+  // Called directly, since the settings offer an update only for an older extension.
   for (const action of ['update', 'selfTest']) {
     expect(await settings.evaluate(`api.${action}BlenderIntegration()`)).toMatchObject({ ok: true });
   }

@@ -1,21 +1,19 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
 import { pinnedBrowserExtensionOrigin } from '../src/main/applicationRuntime/browser/identity.ts';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import type { ApplicationRuntimeOverview } from '../src/shared/applicationRuntime.ts';
 import { Browser } from './harness/browser.ts';
 import { startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
 
-/** A folder that looks like the browser of a Mac. */
+/** Creates a Chrome bundle as macOS has it, with the files that the pet checks. */
 function madeUpChrome(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'applications-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const app = join(folder, 'Google Chrome.app');
+  const app = join(temporaryFolder(), 'Google Chrome.app');
   mkdirSync(join(app, 'Contents/MacOS'), { recursive: true });
   writeFileSync(join(app, 'Contents/MacOS/Google Chrome'), '');
   chmodSync(join(app, 'Contents/MacOS/Google Chrome'), 0o755);
@@ -23,7 +21,7 @@ function madeUpChrome(): string {
   return app;
 }
 
-/** Pages, and downloads that are quick, break off or never end. */
+/** Serves a page, and downloads that complete, break off or never end. */
 async function startSite(): Promise<string> {
   const server = createServer(({ url }, answer) => {
     if (!url?.startsWith('/treasure')) {
@@ -94,7 +92,7 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   await until(
     'the site to be allowed',
     async () => {
-      // The browser asks, with the answer of the careful under the finger.
+      // In the browser's permission dialog the focus is on the refusal; the next button allows it.
       await pet.hand.key('Tab', 'Return');
       return options.evaluate(`document.querySelector('li') !== null`);
     },

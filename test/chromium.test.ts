@@ -1,12 +1,12 @@
-/** The pages on macOS and Windows: Electron shows them with the engine of Chromium. */
+/** Opens the pages in Chromium, whose engine shows them on macOS and Windows. */
 
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import { launch } from '../src/main/startup/launch.ts';
 import { appTexts } from '../src/shared/i18n/app.ts';
 import { type FromPage, packArguments, type ToPage } from '../src/shared/pageMessages.ts';
@@ -24,7 +24,7 @@ const types: Record<string, string> = {
 };
 const ownScheme = /vantrel-plugin-asset:(\/\/)?/g;
 
-/** Serves the built pages. A browser knows nothing of our scheme, so pictures from there get an address here. */
+/** Serves the built pages. Chromium cannot load our own scheme, so its pictures are served under `/own-scheme/`. */
 async function servePages({ protocol }: MemoryDesktop): Promise<string> {
   const server = createServer(async ({ url = '' }, answer) => {
     const { pathname } = new URL(url, 'http://localhost');
@@ -51,7 +51,7 @@ async function servePages({ protocol }: MemoryDesktop): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** What stands in for Electron in the page, under the real preload script and bridge. */
+/** Runs before the page's scripts: a stand-in for Electron's modules, then the real preload script and bridge. */
 const beforeThePage = (bridge: string) => `{
   const said = [];
   const complaints = [];
@@ -71,7 +71,7 @@ const beforeThePage = (bridge: string) => `{
   ${readFileSync(bridge, 'utf8')}
 }`;
 
-/** Opens the page of a window, carries its messages for a while, and answers what it complained of. */
+/** Opens a window's page, connects it to the application for 3 s, and returns its errors and warnings. */
 async function complaintsOf(browser: Browser, address: string, window: MemoryWindow, picture: string) {
   const { options, page } = window;
   const shown = await browser.open('about:blank');
@@ -111,9 +111,7 @@ async function complaintsOf(browser: Browser, address: string, window: MemoryWin
 }
 
 test.each(['en', 'zh'] as const)('every page opens in Chromium without a complaint (%s)', async (language) => {
-  const home = mkdtempSync(join(tmpdir(), 'chromium-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  const desktop = new MemoryDesktop({ home, appPath: root, languages: [language] });
+  const desktop = new MemoryDesktop({ home: temporaryFolder(), appPath: root, languages: [language] });
   await launch(desktop, {});
   const address = await servePages(desktop);
   const browser = await Browser.start();
@@ -140,9 +138,7 @@ test.each(['en', 'zh'] as const)('every page opens in Chromium without a complai
 });
 
 test('a rest screen whose window gets its size after the first drawing is filled all the same', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'chromium-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
-  const address = await servePages(new MemoryDesktop({ home, appPath: root }));
+  const address = await servePages(new MemoryDesktop({ home: temporaryFolder(), appPath: root }));
   const browser = await Browser.start();
   onTestFinished(() => browser.close());
   const page = await browser.open('about:blank');

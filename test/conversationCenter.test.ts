@@ -10,7 +10,7 @@ import type { AppWindow } from './harness/window.ts';
 async function startChat(environment: PetOptions['environment'] = {}) {
   const provider = await startFakeProvider();
   onTestFinished(() => provider.close());
-  // The pet repeats in its bubble what it says, and shall not stand before the window.
+  // Wide enough that the pet's bubble, which repeats each reply, does not cover the window.
   const screen = { width: 1920, height: 1080 };
   const pet = await startPet({ screen, environment: { ...environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
   const page = await pet.window('pet');
@@ -197,6 +197,6 @@ test('whoever reads old words stays at them, whatever comes before or after', as
   expect(await place()).toBe(before);
   await center.click('Load earlier messages');
   await show('Word 1.');
-  // Lines of a broken height move by a part of a pixel, since pages scroll by whole ones.
+  // Pages scroll by whole pixels, so lines with a fractional height move a little.
   expect(Math.abs((await place()) - before)).toBeLessThan(1);
 });

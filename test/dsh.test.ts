@@ -13,9 +13,9 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   await settings.click('Plugin Center');
-  // The small pet in the page needs only their pictures.
+  // The small pet uses the pictures of this plugin, and gets them while it is off.
   await settings.click('Native Pets');
-  // The cards stand below it, and move when it comes.
+  // The plugin cards move down when this appears above them.
   await settings.see('Current pet');
   await turn(settings, 'off', 'Codex Native Pets');
   await settings.click('Agent Linking');

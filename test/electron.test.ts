@@ -1,15 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { Driver } from './harness/driver.ts';
 import { until } from './harness/until.ts';
 
 test('the application starts on Electron when its main script has been read, opens its windows and quits', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'electron-'));
+  const home = temporaryFolder();
   const socket = join(home, 'driver');
   const application = spawn(process.execPath, ['test/fakes/asElectron.ts', '.'], {
     env: { PATH: process.env.PATH, HOME: home, VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_DRIVER: socket },
@@ -19,7 +18,6 @@ test('the application starts on Electron when its main script has been read, ope
   onTestFinished(async () => {
     application.kill('SIGKILL');
     await ended;
-    rmSync(home, { recursive: true });
   });
   let said = '';
   application.stderr.on('data', (text) => (said += text));

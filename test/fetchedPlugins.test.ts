@@ -1,10 +1,10 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { keysIn, settingsWith } from '../scripts/packing/keys.ts';
 import { Site } from '../scripts/packing/site.ts';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import type { AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import type { PluginCenterOverview } from '../src/shared/plugins.ts';
 import type { FakePluginSite } from './fakes/pluginSite.ts';
@@ -18,7 +18,7 @@ import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
-// Its address must be known before anything reads the settings.
+// Hoisted, since the mock below needs its address before any import.
 const server = await vi.hoisted(async (): Promise<FakePluginSite> => {
   const { startPluginSite } = await import('./fakes/pluginSite.ts');
   return startPluginSite();
@@ -28,7 +28,7 @@ vi.mock('../src/main/base/releaseSettings.ts', () => ({
   pluginServer: { host: server.host, catalogSigningKeys: {}, packageSigningKeys: {} },
 }));
 
-const folder = mkdtempSync(join(tmpdir(), 'fetched-plugins-'));
+const folder = temporaryFolder({ until: afterAll });
 let site: Site;
 let program: string;
 beforeAll(async () => {
@@ -39,14 +39,11 @@ beforeAll(async () => {
   await site.pack(new Map(), Date.now());
   program = await buildWithKeys(pluginServer);
 }, 120_000);
-afterAll(() => {
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => server.close());
 
 const archive = 'Desktop Archive';
 
-/** Each running plugin has one, which works in the folder of its package. So does what shuts it in. */
+/** One process for each running plugin, found by its working directory. Its `bwrap` has the same and is left out. */
 const processesOf = ({ screen }: Pet): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {
@@ -66,7 +63,7 @@ async function startSmall(options: PetOptions = {}) {
     const settings = await pet.window('settings');
     await settings.click('Plugin Center');
     await settings.click(tab);
-    /** Presses a button of a plugin's card, and waits until the card says that it is done. */
+    /** Presses a button on a plugin's card and waits for the result. */
     const press = async (action: string, name: string, done: string) => {
       await settings.click(`${action}: ${name}`);
       await settings.see(`${name} ${done}`);
@@ -149,7 +146,7 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   await settings.see('Companion Rest Screen enabled');
   expect(await pet.quit()).toBe(0);
 
-  // One damaged file costs one plugin, and a card that can mend it.
+  // A damaged file disables only its own plugin, whose card offers to install it again.
   const versions = join(pet.screen.userData, 'plugin-distribution/install/plugins/builtin.rest-screen/versions');
   writeFileSync(join(versions, readdirSync(versions)[0]!, 'package/payload/main.mjs'), 'damaged');
   await pet.start();
@@ -180,7 +177,7 @@ test('an agent that is linked is heard again after its plugin was off', async ()
   await fetchAndEnable('Codex Agent');
   await settings.click('Install integration');
   await settings.see('Pause observing');
-  // A plugin that is at work is not switched off.
+  // Until this is gone, the plugin cannot be disabled.
   await settings.miss('Working…');
   await press('Disable', 'Codex Agent', 'disabled');
   await settings.miss('Pause observing');
@@ -208,7 +205,7 @@ test('whoever comes from a build without keys gets back what was in use and noth
   let served = 0;
   server.misbehave = (response, content) => {
     served++;
-    // The catalog and its signature, and one plugin.
+    // Enough for the catalog, its signature and one plugin.
     if (served > 3) response.destroy();
     else response.end(content);
   };

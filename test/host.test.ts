@@ -1,11 +1,11 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import { startVirtualScreen } from '../scripts/virtualScreen.mjs';
+import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { Hand } from './harness/hand.ts';
@@ -66,7 +66,7 @@ test('a second launch brings the hidden pet forward and ends; after an update it
 });
 
 test.each([
-  // The keys reach every program of the terminal at once.
+  // Ctrl+C in a terminal goes to the whole process group.
   ['Ctrl+C sends', (npm: number) => process.kill(-npm, 'SIGINT')],
   ['the end of npm sends', (npm: number) => process.kill(npm, 'SIGKILL')],
 ])('"npm start" shows the pet, and %s it home with all that belongs to it', async (_, stop) => {
@@ -99,8 +99,7 @@ test('a page reaches nothing but the calls of its own window, and a signal opens
 });
 
 test('without a sandbox the pages run all the same, and the log says so', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'vantrel-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = temporaryFolder();
   await writeFile(join(folder, 'bwrap'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
   const pet = await startPet({ environment: { PATH: `${folder}:${process.env.PATH}` } });
   const logs = join(pet.screen.userData, 'logs');
@@ -112,8 +111,7 @@ test.each([
   ['a screen', {}, 'Start it from a desktop, or with "DISPLAY= npm start"'],
   ['its desktop host', { PATH: '' }, 'sudo apt-get install gjs'],
 ])('without %s the pet says in a sentence what to do, and ends', async (_, environment, advice) => {
-  const home = await mkdtemp(join(tmpdir(), 'vantrel-'));
-  onTestFinished(() => rm(home, { recursive: true }));
+  const home = temporaryFolder();
   const program = join(import.meta.dirname, '../out/main/index.js');
   const env = { PATH: process.env.PATH, HOME: home, VANTREL_USER_DATA_DIR: home, ...environment };
   const { stdout, stderr, status } = spawnSync(process.execPath, [program], { env, encoding: 'utf8' });

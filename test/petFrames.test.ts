@@ -7,10 +7,10 @@ import { until } from './harness/until.ts';
 
 const colours = { pet: [0, 255, 0], words: [255, 0, 0] };
 const side = 155;
-/** The words reach over its head. */
+/** Height at the top of the pet that its bubble covers. */
 const head = 20;
 
-/** Shows the pet and its words as boxes, which can be found in a picture, and notes each size that the words have. */
+/** Draws the pet and its bubble as plain boxes for `boxOf`, and records each size of the bubble. */
 const simplify = `(() => {
   const style = document.createElement('style');
   style.textContent = \`
@@ -29,7 +29,7 @@ const simplify = `(() => {
 })()`;
 
 const rounds = 3;
-/** One frame of a screen with sixty. */
+/** One frame at 60 Hz. */
 const tolerableMs = 17;
 
 test('in every frame there is one whole pet, and its words are there as a whole or not at all', async () => {
@@ -64,9 +64,9 @@ test('in every frame there is one whole pet, and its words are there as a whole 
     const sizes = await window.evaluate<[number, number][]>('sizes');
     for (const { seen, ms } of frames) {
       const { body, words } = seen;
-      // At an edge a part of it is behind the end of the screen.
+      // Docked, a part of it is beyond the edge of the screen.
       const isOne = body?.height === side - head && (body.width === side || body.x + body.width === width);
-      // Between two pixels a side has another colour.
+      // A side between two pixels has a mixed colour, which is not found.
       const areWhole = sizes.some(([x, y]) => words && Math.abs(words.width - x) < 3 && Math.abs(words.height - y) < 3);
       if (ms > tolerableMs && !(isOne && (areWhole || !words))) faults.push({ doing, ms, body, words });
     }

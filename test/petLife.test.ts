@@ -24,7 +24,7 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
   await window.pointAt({ css: '.pet-drag' });
   await untilIt('hovered');
 
-  // It is told seldom of a hand that strokes it, and always where that comes to rest.
+  // The page gets few events of a moving pointer, but always its last position.
   await window.evaluate(`void (window.strokes = [],
     addEventListener('pointermove', ({ screenX }) => strokes.push(screenX)))`);
   const started = Date.now();

@@ -6,7 +6,7 @@ import { programsOf } from './harness/programsOf.ts';
 import { until } from './harness/until.ts';
 
 test('the pet comes to the desktop, and goes home in order', async () => {
-  // As in a session whose programs shall all use Wayland.
+  // Some Wayland sessions set this for all programs. The pet needs X11 all the same.
   const pet = await startPet({ environment: { GDK_BACKEND: 'wayland' } });
   const window = await pet.window('pet');
   const { bounds } = await window.report();
@@ -29,7 +29,7 @@ test('a pet whose pages die comes back, and takes nothing with it', async () => 
   const pet = await startPet();
   const window = await pet.window('pet');
   const host = programsOf(pet, /^gjs/);
-  // The page dies in the middle of a movement.
+  // Killed in the middle of an animation.
   await window.evaluate(`void (function draw() {
     document.body.style.paddingLeft = (performance.now() % 50) + 'px';
     requestAnimationFrame(draw);
@@ -71,7 +71,7 @@ test('in a Wayland session, which hides the pointer, what the pet says can be cl
   const pet = await startPet({ speaks: true, environment: { WAYLAND_DISPLAY: 'wayland-0' } });
   const window = await pet.window('pet');
   const { x, y, width, height } = await window.see({ css: '.bubble-close' });
-  // The window has its shape a moment later. A busy page cannot ask for the clicks first.
+  // Once the window has its input region, a busy page must not be needed for a click.
   await sleep(3000);
   await window.evaluate('void setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })');
   await sleep(200);

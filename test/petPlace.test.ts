@@ -54,7 +54,7 @@ test('a pet is within reach when the screen gets smaller, and back in its place 
     const { place } = await drag(window, [...wanted]);
     await pet.screen.resize({ width: 800, height: 600 });
     await until('the pet on the small screen', () => isAt([...meanwhile]));
-    // Later moves of the window are noted too.
+    // Long enough for late moves of the window, which the pet must not take for its new place.
     await new Promise((resolve) => setTimeout(resolve, 1000));
     await pet.screen.resize({ width: 1280, height: 800 });
     await until('the pet where it was', () => isAt(place));
@@ -71,7 +71,7 @@ test('the pet grows with the scale of the display, and is dragged, clicked and s
     await until(`the pet at ${density}`, () =>
       window.evaluate(`devicePixelRatio === ${density} && innerWidth === 320 && innerHeight === 220`),
     );
-    // Its window has found a place by then that is within reach.
+    // After a change of the scale, the window is moved back onto the screen.
     await sleep(1500);
     const picture = join(pet.screen.runtime, 'page.png');
     await window.savePicture(picture);
@@ -110,7 +110,7 @@ test('a pet that is hidden while it speaks or plays comes back where it stood', 
   const isSeen = async () => {
     const { width, pixels } = await pet.screen.look();
     const middle = 3 * ((home.y + 110) * width + home.x + 160);
-    // Nothing but the empty screen is in its corner.
+    // The pixel in the corner of the screen is plain background.
     return pixels.subarray(middle, middle + 3).some((part, index) => part !== pixels[index]);
   };
   for (const [begin, end] of [
@@ -143,7 +143,7 @@ test('a docked pet that comes out to the pointer is there for a click', async ()
   await until('the pet to peek out of its edge', () =>
     window.evaluate(`document.querySelector('.pet-drag').getBoundingClientRect().x > 260`),
   );
-  // Right before the part that shows.
+  // Close to the part of the pet that shows.
   await pet.hand.move({ x: width - 50, y: 420 }, 20);
   await until('the pet to take the mouse', async () => !(await window.report()).clickThrough);
 });
@@ -151,7 +151,7 @@ test('a docked pet that comes out to the pointer is there for a click', async ()
 test('a thrown pet flies off the screen and comes home to its edge', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');
-  // On a busy machine a throw can come as a drop, and the hand throws again.
+  // On a busy machine a throw can be too slow and count as a drop: try again.
   const throwIt = async () => {
     const home = await drag(window, [400, -50]);
     const flight = await window.evaluate<{ phases: string[]; release: { kind: string } }>(`(async () => {
@@ -194,7 +194,7 @@ test('files that are dragged from another program onto the pet are put into its 
     pet,
     names.map((name) => join(desktop, name)),
   );
-  // A game takes the place for files away for a while.
+  // During a game the window that takes files is hidden; it must come back.
   const window = await pet.window('pet');
   await window.evaluate(`api.beginPetTossLift({ mode: 'burrow' }).then(() => api.cancelPetTossLift())`);
   await until('the pet to be home', async () => (await window.bounds()).width === 320);
@@ -203,7 +203,7 @@ test('files that are dragged from another program onto the pet are put into its 
   expect((await readdir(join(desktop, defaultArchiveFolderName))).sort()).toEqual(names.toSorted());
 
   await pet.hush();
-  // The next drag is one that cannot be told, and not the last one again.
+  // A drag without a valid name must be refused, and not file the last one again.
   for (const name of names) await writeFile(join(desktop, name), name);
   const dropNameless = await offerFiles(pet, [`file://${desktop}/%C4%E3`]);
   expect(await dropNameless()).toBe('taken');

@@ -27,7 +27,7 @@ test('the hand carries the pet to each edge of the screen and off it again', asy
       const before = await window.bounds();
       await pet.hand.press();
       await pet.hand.move(target, 250);
-      // Like a user who lets go only when the pet has come along.
+      // A user, too, lets go only after the pet has followed.
       await until('the pet to follow', async () => {
         const { x, y } = await window.bounds();
         return x !== before.x || y !== before.y;
@@ -48,7 +48,7 @@ test('each game is played from the press to the end, and the pet is home again',
   const home = await window.bounds();
   const played: string[] = [];
   while (played.length < longPressModeIds.length) {
-    // The first time the hand waits as users do; the middle button lifts at once.
+    // Once with the long press of users; the middle button lifts at once.
     const button = played.length === 0 ? 'left' : 'middle';
     const { x, y } = await reachFor(pet, window);
     await pet.hand.press(button);
@@ -76,7 +76,7 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   while (!reactions.includes('dizzy') && !reactions.includes('feign')) {
     const { y } = await reachFor(pet, window);
     await pet.hand.press();
-    // Far from the edges, however often. A busy page hears only some of the moves, and must hear of each turn.
+    // Far from the edges, and wide enough that a busy page, which gets only some of the moves, notices each turn.
     const x = pet.screen.width / 2;
     const toAndFro = Array.from({ length: 8 }, (_, turn) => ({ x: x + (turn % 2 ? 80 : -80), y }));
     await until('the pet to react', async () => {
@@ -92,7 +92,7 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
     await pet.hand.move({ x, y });
   }
   await reachFor(pet, window);
-  // The page must be able to read where such a picture shows something of the pet.
+  // The page reads the pixels of these pictures, which fails when they come from another origin.
   expect(pet.said).not.toContain('SecurityError');
 });
 
@@ -109,7 +109,7 @@ test('clicks beside the pet fall through, also when it comes back, and clicks on
   await until('the pet to be gone', async () => !(await pet.shows('pet')));
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to be back', () => pet.shows('pet'));
-  // The window manager takes the window in a moment later.
+  // The window manager puts its frame around the window a moment later.
   await new Promise((resolve) => setTimeout(resolve, 1000));
   await fallThrough();
   await reachFor(pet, window);

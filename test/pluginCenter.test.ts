@@ -15,7 +15,7 @@ async function openCenter(pet: Pet): Promise<AppWindow> {
   return settings;
 }
 
-/** A pet whose time can pass, and a model to chat with. */
+/** Starts a pet with a movable clock and a fake model provider. */
 async function startChatty() {
   const provider = await startFakeProvider();
   onTestFinished(() => provider.close());
@@ -31,7 +31,7 @@ test('chat that is off is gone from every window and reminders still come; on ag
   let page = await pet.window('pet');
   await page.see(launcher);
   let settings = await openCenter(pet);
-  // WeChat answers through it.
+  // The WeChat plugin depends on the chat.
   await settings.see('Another running plugin depends on this feature. Remove that dependency before disabling it.');
   await turn(settings, 'off', 'WeChat Experiment');
   await settings.miss('WeChat Chat');
@@ -58,7 +58,7 @@ test('chat that is off is gone from every window and reminders still come; on ag
   await turn(settings, 'on', 'Personal Reminders');
   await page.click('Done');
 
-  // The tray still offers it, and leads to where it can be had.
+  // The tray item stays, and opens the plugin center instead.
   await pet.chooseInTray('Conversation Center…');
   await settings.see('Built-in Features');
   await settings.click('Chat & History');
@@ -89,7 +89,7 @@ test('without reminders and check-ins the pet chats and answers taps, and remind
   expect(provider.requests.at(-1)?.body.messages.at(-1)?.content).toBe(wish);
   await page.click({ css: '.bubble-close' });
   await page.miss('I would love to');
-  // A tap on the pet first puts away the chat field, which folds by itself soon after a text was sent.
+  // While the chat field is open, a tap only closes it. It folds by itself soon after a message.
   await page.see(launcher);
   await page.click({ css: '.pet-drag' });
   await page.see({ css: '.bubble' });
@@ -104,7 +104,7 @@ test('a pet whose games are switched off is only carried, and plays again as soo
   const pet = await startPet();
   const page = await pet.window('pet');
   const settings = await openCenter(pet);
-  /** What the pet does while it is held for longer than a game needs to begin. */
+  /** Holds the pet for longer than a game needs to begin, and returns the game. */
   const hold = async () => {
     await reachFor(pet, page);
     await pet.hand.press('middle');
@@ -116,12 +116,12 @@ test('a pet whose games are switched off is only carried, and plays again as soo
   };
   await turn(settings, 'off', 'Interaction Packs');
   expect(await hold()).toBe('idle');
-  // Opened anew, the window finds nobody who knows whether the games are wanted.
+  // After a reload the page cannot ask for the setting, whose plugin is off.
   await settings.evaluate('void setTimeout(() => location.reload())');
   await settings.see('Plugin not enabled');
   await settings.click('Enable Interaction Packs');
   await settings.see('Hold and shake');
-  // Its own switch says what holds now, not what held while the plugin was off.
+  // The switch must show the setting, not the state from while the plugin was off.
   await until('the switch', () => settings.evaluate(`document.querySelector('#settings-panel-pet .switch').checked`));
   expect(await hold()).not.toBe('idle');
 });

@@ -10,7 +10,7 @@ import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
-/** What the pet says of its own accord, as soon as it does. */
+/** Waits until the pet speaks of its own accord, and returns the text. */
 const hear = (page: AppWindow) =>
   until('the pet to speak first', () =>
     page.evaluate<string | null>(
@@ -59,7 +59,7 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
   const pet = await startPet({ environment: time.environment });
   const page = await pet.window('pet');
   const hasSpoken = () => filesWith('proactivePrompt.emitted', pet.screen.userData).length > 0;
-  /** Lets a half hour strike, and the time in which the pet would still catch up with it. */
+  /** Moves the clock to a slot, and then past the time in which the pet would still make up for it. */
   const pass = async (slot: string, after: string) => {
     time.set(1, slot);
     await pause(3000);
@@ -88,7 +88,7 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
   await settings.click('Daily Check-ins');
   time.set(1, '09:00');
   await hear(page);
-  // Nobody would answer.
+  // A check-in on a hidden pet does not ask for a reply.
   await page.see('Got it');
   await page.miss('You can reply if you feel like it.');
   expect(hasSpoken()).toBe(true);
@@ -98,12 +98,12 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
 test('every tap is answered with new words until all were said, also over a restart', async () => {
   const pet = await startPet();
   const heard = new Set<string>();
-  /** The pet stays where it is while its window grows and shrinks around it. */
+  /** The pointer is placed once: the pet must not move while its window grows and shrinks. */
   const tapTwelveTimes = async () => {
     const page = await pet.window('pet');
     await page.pointAt({ css: '.pet-drag' });
     for (const end = heard.size + 12; heard.size < end; ) {
-      // Two quick ones would begin a game.
+      // Two quick taps would start a game.
       await pause(700);
       await until('the pet to take the mouse', () => page.takesMouse());
       await pet.hand.click();

@@ -13,7 +13,7 @@ import type { AppWindow } from './harness/window.ts';
 
 const minuteMs = 60_000;
 
-/** A pet whose time can pass, and a model to chat with. */
+/** Starts a pet with a movable clock and a fake model provider. */
 async function startReminding(options: PetOptions = {}) {
   const provider = await startFakeProvider();
   onTestFinished(() => provider.close());
@@ -52,7 +52,7 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   await page.click('Create reminder');
   await page.click('Done');
 
-  // Both have fallen due at the next start.
+  // Both fall due while the pet is not running.
   expect(await pet.quit()).toBe(0);
   time.pass(31 * minuteMs);
   await pet.start();
@@ -137,7 +137,7 @@ test.each([
     await create('Look out of the window, as far as you can, and name what you see. '.repeat(3), 'daily', null);
     await create('Rest', 'once', soon.toLocaleDateString('sv'));
   })()`);
-  // The clock of the page does not follow that of the application.
+  // `OtherTime` moves only the clock of the main process.
   await page.evaluate(`void (Date.now = ((now) => () => now() + ${33 * minuteMs})(Date.now))`);
   time.pass(33 * minuteMs);
   const places = [];

@@ -10,9 +10,9 @@ import { until } from './harness/until.ts';
 
 async function startTired(options: PetOptions = {}) {
   const pet = await startPet(options);
-  // At the first key of a keyboard the desktop binds its shortcuts anew, and would miss this one.
+  // The first key of a new keyboard makes the desktop bind its shortcuts again, and it would miss this one.
   await pet.hand.key('Shift_L');
-  /** Pressed again too soon, the keys do nothing. */
+  /** Waits first: the shortcut is ignored for a moment after the last one. */
   const pressKeys = async () => {
     await sleep(700);
     await pet.hand.key('ctrl+alt+l');
@@ -43,7 +43,7 @@ test('the keys lay it over whatever fills the screen, and who had the keyboard h
   await pressKeys();
   await isBackAtWork();
 
-  // The button, by the keyboard alone and with the mouse.
+  // Ended by the button, with the keyboard and then with the mouse.
   const screen = await rest();
   await until('the rest screen to have the keyboard', async () => (await screen.report()).focused);
   await pet.hand.key('Escape', 'Tab');
@@ -59,7 +59,7 @@ test('a locked screen, a page that dies, another display and a quit leave the pe
   const { pet, pressKeys, rest, isOver } = await startTired();
   const others = programsOf(pet, /^WebKitWeb/);
   const screen = await rest();
-  // While a display changes, the window may have no size at all.
+  // While a display changes, the window can have a width of 0 for a moment.
   await screen.evaluate(`(async () => {
     const resize = (innerWidth) => {
       Object.defineProperty(window, 'innerWidth', { value: innerWidth, configurable: true });
@@ -103,7 +103,7 @@ test('a reminder that falls due during the break is seen after it', async () => 
   await page.click('Done');
 
   const screen = await rest();
-  // Scenes come and go for as long as the break lasts. What has left gives back its memory.
+  // Moves the page to the next scene: the last one must free its canvas.
   await screen.evaluate(`(() => {
     const now = Date.now;
     Date.now = () => now() + 105_000;

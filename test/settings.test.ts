@@ -48,7 +48,7 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   await settings.see(/^Active: Zhipu GLM · glm-4-flash$/);
   await settings.miss('Enable advanced chat');
 
-  // From here on the key can be used, but nobody gets to see it.
+  // The stored key must not appear in any page, answer, output or file.
   const shown = await settings.evaluate<string>(
     `document.documentElement.outerHTML + [...document.querySelectorAll('input')].map((field) => field.value)`,
   );
@@ -61,18 +61,18 @@ test('a newcomer picks a provider, hears what is wrong with a key, and chats wit
   await page.see('Hello there!');
 });
 
-/** Waits until the settings tell how something went. */
+/** Waits for a message in the settings. */
 const hear = (settings: AppWindow, words: string) =>
   until(words, () => settings.evaluate(`document.querySelector('.feedback')?.textContent.includes('${words}')`));
 
 test('the keyboard alone reaches every control and is always seen, and a new language changes every word', async () => {
-  // With text at twice its size, where least of a page can be seen at once.
+  // Text at twice its size leaves the least room, so most controls have to be scrolled to.
   const pet = await startPet({ environment: { GDK_DPI_SCALE: '2' } });
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   const nextFocus = () =>
     until('the focus to be seen', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
-  /** Goes once round on each page, and answers all texts that it met. */
+  /** Tabs through all controls of each page, and returns all texts. */
   const walk = async () => {
     await pet.hand.key('Tab');
     const texts: string[] = [];
@@ -173,7 +173,7 @@ test('the history is saved, put aside and cleared as the user says, and a questi
   await settings.click('Enable encrypted local history');
   await settings.see('Encrypted on this device');
 
-  // Until the user has unlocked the keyring, nobody can tell what is in the history.
+  // Without the keyring the history cannot be read, and its state is unknown.
   await pet.quit();
   const keyring = Number(execFileSync('pgrep', ['-P', String(process.pid), 'gnome-keyring']));
   process.kill(keyring, 'SIGSTOP');

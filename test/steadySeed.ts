@@ -1,4 +1,4 @@
 import fc from 'fast-check';
 
-/** Random tests take the same way in every run, so that a failure is the change's own. SEED=… takes another. */
+/** The same random values in every run, so that only a change of the code can make a test fail. SEED=… sets others. */
 fc.configureGlobal({ seed: Number(process.env.SEED ?? 2027) });

@@ -15,12 +15,12 @@ async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
   return { pet, provider };
 }
 
-/** Opens the composer with the keyboard alone, when it has folded after what was said last. */
+/** Opens the composer with the keyboard alone, after it has folded. */
 async function openComposer(pet: Pet): Promise<void> {
   const page = await pet.window('pet');
   await pet.hand.takeUp('^Vantrel Pal$');
   await page.see({ css: '.dock-launcher' });
-  // The pet leaves the keyboard to whoever has it.
+  // The pet's window does not take the focus by itself.
   await pet.hand.takeUp('^Vantrel Pal$');
   const focus = () =>
     page.evaluate<string>(`(() => {
@@ -91,13 +91,13 @@ test('whoever types to the pet is answered word by word, can stop it, and goes o
   await page.see('好呀！');
   expect(lastWords(provider)).toBe('你好，绒绒团');
 
-  // The field has folded under the hands of somebody who writes on.
+  // Typing goes on after the field has folded, which opens it again.
   await page.see({ css: '.dock-launcher' });
   await pet.hand.type('And you?');
   await pet.hand.key('Return');
   await until('all of it to be heard', () => lastWords(provider) === 'And you?');
 
-  // So does an input method, which puts a word together; the Return that ends it sends nothing yet.
+  // So does an input method. The Return that completes its word must not send the message.
   await page.see({ css: '.dock-launcher' });
   await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
   await until('the word to stand there', () => page.evaluate(`document.querySelector('.dock input').value === '你'`));

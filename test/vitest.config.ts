@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['test/**/*.test.ts'],
     testTimeout: 300_000,
     hookTimeout: 90_000,
-    // Each test has a whole desktop of its own.
+    // Few, since each test starts a whole desktop.
     maxWorkers: 4,
   },
 });

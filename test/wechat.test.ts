@@ -6,7 +6,7 @@ import { filesWith } from './harness/filesWith.ts';
 import { type Pet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
-/** A pet that reaches a model and WeChat, both on this machine. */
+/** Starts a pet with a fake model provider and a fake WeChat. */
 async function startReachablePet() {
   const [provider, ilink] = await Promise.all([startFakeProvider(), startFakeIlink()]);
   onTestFinished(async () => void (await Promise.all([provider.close(), ilink.close()])));
@@ -17,7 +17,7 @@ async function startReachablePet() {
       VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url,
     },
   });
-  /** All that the phone got to read. */
+  /** All messages that the phone has received. */
   const phone = () => ilink.replies.map(({ contextToken, text }) => `${contextToken}: ${text}`);
   return { pet, provider, ilink, phone };
 }

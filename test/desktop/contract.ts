@@ -11,10 +11,10 @@ import type {
 } from '../../src/shell/desktop.ts';
 import { until } from '../harness/until.ts';
 
-/** A desktop to try, and someone who does on it what only a user or a page can do. */
+/** A desktop under test, with the actions that only a user or a page can take on it. */
 export interface Trial {
   desktop: Desktop;
-  /** Options that make a window's page obey the functions below. */
+  /** Path of the bridge script for windows whose pages the functions below control. */
   bridge: string;
   invoke(window: DesktopWindow, channel: string, ...args: unknown[]): Promise<unknown>;
   tell(window: DesktopWindow, channel: string, ...args: unknown[]): void;
@@ -22,13 +22,13 @@ export interface Trial {
   visit(window: DesktopWindow, url: string): void;
   /** A file name for which there is no page. */
   missingPage(window: DesktopWindow): string;
-  /** What the page has heard on the channel "news". */
+  /** Arguments of each message that the page got on the channel "news". */
   heard(window: DesktopWindow): unknown[][];
   pointAt(place: Point): Promise<void>;
   /** The user gives the primary display another size. */
   resizeDisplay(size: Size): Promise<void>;
   clickTray(): Promise<void>;
-  /** As soon as its menu has such an entry. */
+  /** Waits until the menu has this entry. */
   openTray(label: string): Promise<void>;
   /** In the menu that was opened last. */
   chooseInTray(label: string): Promise<void>;
@@ -46,10 +46,10 @@ const icon = encodePng(1, 1, Uint8Array.of(90, 160, 120));
 
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** Long enough for news that must not come. */
+/** Long enough for an event that must not come. */
 const settled = () => wait(300);
 
-/** What the application relies on, whatever desktop it runs on. */
+/** Tests what the application expects of every desktop. */
 export function desktopContract(open: () => Promise<Trial>): void {
   let trial: Trial;
   let desktop: Desktop;
@@ -64,7 +64,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
   });
   afterAll(() => trial?.end());
 
-  /** A window, and all that happens to it. */
+  /** Opens a window and records its events. */
   async function openWindow(options: Partial<WindowOptions> = {}, file = 'trial.html') {
     const window = desktop.windows.create({
       role: 'trial',
@@ -130,7 +130,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     window.setBounds({ x: 300, y: 319, width: 300, height: 200 });
     await settled();
     window.showInactive();
-    // A desktop waits a second for a window manager before it believes in a move of the user.
+    // Within a second, the desktop blames a wrong place on a slow window manager; later, on the user.
     await wait(1300);
     await until('all that happened', () => events.length >= 7);
     expect(window.getBounds()).toEqual({ x: 300, y: 319, width: 300, height: 200 });
@@ -202,7 +202,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     for (let number = 0; number < 20; number++) trial.tell(window, 'count', number, undefined, { deep: [null] });
     await until('the last message', () => told.length === 20);
     expect(told).toEqual(Array.from({ length: 20 }, (_, number) => [number, undefined, { deep: [null] }]));
-    // The last letter ends a line for some, and must not do so on the way.
+    // U+2028 ends a line in some programs. It must not split the message, which travels as one line.
     window.page.send('news', 'first', { name: '绒绒团\u2028' });
     window.page.send('news', 'second');
     await until('the page to hear', () => trial.heard(window).length === 2);
@@ -248,7 +248,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
   test('a display that changes says so', async () => {
     const { screen } = desktop;
     const { id, bounds } = screen.getPrimaryDisplay();
-    // Whether it comes all at once or piece by piece is up to the desktop.
+    // Some desktops report both changes in one event, others in two.
     const news = new Set<string>();
     const off = screen.on('display-metrics-changed', (display, changed) => {
       for (const what of changed) news.add(`${what} of ${display.id}`);
@@ -277,7 +277,7 @@ export function desktopContract(open: () => Promise<Trial>): void {
     tray.setContextMenu([choose('Good night')]);
     await trial.openTray('Good night');
     await trial.chooseInTray('Good night');
-    // What the user sees is what the user gets, whatever stands there by now.
+    // A click counts for the menu that is open, also when the application has replaced it since.
     await trial.openTray('Good night');
     tray.setContextMenu([choose('Quit')]);
     await settled();

@@ -12,11 +12,11 @@ const keys: Record<string, string> = { 'CommandOrControl+Alt+L': 'ctrl+alt+l' };
 
 desktopContract(async () => {
   const screen = await startVirtualScreen();
-  // The news of sleep come on the system's own bus, where a test has no say.
+  // Sleep is announced on the system bus, on which a test may not send: the session bus takes its place.
   const environment = { ...screen.environment, DBUS_SYSTEM_BUS_ADDRESS: screen.environment.DBUS_SESSION_BUS_ADDRESS };
   Object.assign(process.env, environment);
   const session = await startSession(environment);
-  // The application may quit; the test goes on.
+  // The desktop exits the process when its screen is gone, which would end the test.
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   const desktop = createLinuxDesktop({ appPath: join(import.meta.dirname, '../..'), pages: import.meta.dirname });
   const hand = new Hand(screen.environment);

@@ -13,7 +13,7 @@ import { Hand } from '../harness/hand.ts';
 import { programsOf } from '../harness/programsOf.ts';
 import { until } from '../harness/until.ts';
 
-/** As the system has it for a display of 150 %, or for large text. */
+/** Like a display at 150 %, or large text. */
 const density = 1.5;
 const small = { x: 400, y: 300, width: 320, height: 220 };
 const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
@@ -37,7 +37,7 @@ afterAll(async () => {
   process.exitCode = undefined;
 });
 
-/** The upper left corner of the red square on the screen. */
+/** Position of the red square on the screen. */
 async function seen(): Promise<string> {
   const { width, pixels } = await screen.look();
   for (let at = 0; at < pixels.length; at += 3) {
@@ -66,7 +66,7 @@ test('what a window shows stands still while the window grows and shrinks around
     window.page.send('window stands at', each.x, each.y);
     await sleep(400);
   }
-  // There and back before anybody can look.
+  // Large and small again at once, before the first change is drawn.
   for (const each of [bounds, small]) {
     window.setBounds(each);
     window.page.send('window stands at', each.x, each.y);
@@ -125,7 +125,7 @@ test('a window on all workspaces is on the next one too, also after it was hidde
   window.setVisibleOnAllWorkspaces(true);
   for (const workspace of [1, 0, 2]) {
     await hand.goToWorkspace(workspace);
-    // It may take a moment to go with the workspace that it was on.
+    // If it stayed on the old workspace, it would disappear a moment later.
     await sleep(300);
     expect(await seen()).toBe('480,330');
     window.hide();
@@ -185,7 +185,7 @@ test('a window ends where the hand has pulled it, also when the application was 
     await hand.move(from);
     await hand.press();
     await hand.move(to);
-    // Now it follows, and whatever that makes the page believe.
+    // Moves the window only now. That can send new pointer events to the page, which are followed too.
     for (let round = 0; round < 3; round++) {
       await sleep(100);
       for (const { x, y } of pulls.splice(0)) window.setPosition(small.x + x - grip.x, small.y + y - grip.y);
@@ -210,7 +210,7 @@ test('a file is saved among the documents under its whole name, and replaces ano
   await hand.key('Return');
   await until('the question', async () => ![null, dialog].includes(await hand.heldWindow()));
   expect(path).toBe(null);
-  // It hears the keyboard a little later than it has it.
+  // The question has the focus a little before it reacts to keys.
   await until('the answer', async () => path ?? (await hand.key('Return')));
   expect(path).toBe(join(screen.home, 'talk.md'));
 });

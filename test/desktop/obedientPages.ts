@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Desktop } from '../../src/shell/desktop.ts';
 import type { Trial } from './contract.ts';
 
-/** Real pages do what a test tells them, through a bridge that is made for it. */
+/** Lets a test control real pages, through `trialBridge.js`. */
 export function obedientPages(
   desktop: Desktop,
 ): Pick<Trial, 'bridge' | 'invoke' | 'tell' | 'visit' | 'missingPage' | 'heard'> {

@@ -1,4 +1,4 @@
-// A red square that keeps its place on the screen, wherever its window stands.
+// Draws a red square that stays at one place of the screen, wherever its window is.
 const square = { x: 480, y: 330, size: 60 };
 const box = document.createElement('div');
 const place = (x, y) => {

@@ -1,4 +1,4 @@
-// Does in the page what the test tells it to, and tells what it hears.
+// Calls, sends and navigates in the page as the test says, and reports what arrives on the channel "news".
 vantrelHost.on('invoke', (number, channel, ...args) =>
   vantrelHost.invoke(channel, ...args).then(
     (value) => vantrelHost.send('answer', number, value),

@@ -1,6 +1,6 @@
 /**
- * Runs an application as Electron would, on the stand-in: `node asElectron.ts .`. It is ready when its main script has
- * been read to the end.
+ * Runs an application on the stand-in for Electron: `node asElectron.ts .`. Like Electron, it makes the app ready when
+ * the main script has run to its end.
  */
 
 import { createRequire, registerHooks } from 'node:module';

@@ -12,7 +12,7 @@ import zipfile
 from pathlib import Path
 
 preferences = Path(os.environ["HOME"], ".config/blender/preferences.json")
-# An open Blender keeps to what it has read at its start.
+# Read once: a running Blender does not notice later changes of its preferences.
 repositories = json.loads(preferences.read_text()) if preferences.exists() else {}
 
 
@@ -124,7 +124,7 @@ sys.modules.update({"bpy": bpy, "bpy.app": bpy.app, "bpy.app.handlers": handlers
 
 
 def enable(folder):
-    # As Blender does, it leaves what it has compiled beside the extension.
+    # Like Blender, this leaves a `__pycache__` in the extension's folder.
     spec = importlib.util.spec_from_file_location(folder.name, folder / "__init__.py")
     extension = importlib.util.module_from_spec(spec)
     spec.loader.exec_module(extension)

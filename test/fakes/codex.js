@@ -1,4 +1,4 @@
-/** The `codex` command as far as the pet needs it: answers, files and hook calls are those of the real one. */
+/** Stand-in for the `codex` command, with the output, files and hook calls of the real one that the pet uses. */
 import { spawnSync } from 'node:child_process';
 import { appendFileSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 const home = join(process.env.HOME, '.codex');
 const file = join(home, 'fake.json');
 const words = process.argv.slice(2);
-/** What a test wants to be different: `version` of every plugin, or `features` as text. */
+/** Changes by a test: the `version` of every plugin, or the output of `features list`. */
 const odd = JSON.parse(process.env.FAKE_CODEX ?? '{}');
 
 mkdirSync(home, { recursive: true });
@@ -75,7 +75,7 @@ const commands = {
     save();
     answer({ pluginId: id });
   },
-  /** One session with one prompt. Asked to wait, it ends where it would need its user. */
+  /** One session with one prompt. A prompt with "wait" ends in a request for permission. */
   exec: (...given) => {
     const prompt = given.at(-1);
     const end = prompt.includes('wait') ? ['PermissionRequest'] : ['Stop', 'SessionEnd'];
@@ -91,7 +91,7 @@ function callHooks(event, input) {
   for (const [id, version] of Object.entries(state.plugins)) {
     const root = join(cache(id), version);
     const { hooks } = JSON.parse(readFileSync(join(root, 'hooks/hooks.json'), 'utf8'));
-    // On a machine that many share, the few seconds of a real agent would be too short.
+    // Longer than the few seconds of the real agent, which are too short on a busy machine.
     for (const { command } of (hooks[event] ?? []).flatMap((entry) => entry.hooks)) {
       const env = { ...process.env, PLUGIN_ROOT: root };
       const options = { input: JSON.stringify(input), env, timeout: 30_000, encoding: 'utf8' };

@@ -1,4 +1,4 @@
-/** The `dsh` command as far as the pet needs it. Its page is a bare one, and what a user would ask there comes by POST. */
+/** Stand-in for the `dsh` command. Its page is empty; tests send the events of a session by POST. */
 import { appendFileSync, existsSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import { pathToFileURL } from 'node:url';
 const profile = join(process.env.HOME, '.dsh/profiles/web');
 const file = join(profile, 'package.json');
 const words = process.argv.slice(2);
-/** What a test wants to be different: the first words of calls that fail, with what they say, and of calls that hang. */
+/** Changes by a test: which calls fail with which message, and which hang, each by its first words. */
 const { fails = {}, hangs = [] } = JSON.parse(process.env.FAKE_DSH ?? '{}');
 
 mkdirSync(profile, { recursive: true });

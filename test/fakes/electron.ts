@@ -1,6 +1,6 @@
 /**
- * What the application uses of Electron, without a screen, and as strict as its documentation: most of it may only be
- * touched when it is ready, which it is when the main script has been read to its end.
+ * Stand-in for the parts of Electron that the application uses, without a screen. As the documentation says, most of
+ * them throw before the app is ready, and it is not ready until the main script has run to its end.
  */
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
@@ -13,7 +13,7 @@ import { later, mustBeWhole, needsReady, state } from './electronWindow.ts';
 
 export { BrowserWindow } from './electronWindow.ts';
 
-/** Where a package has its own files beside the application's. */
+/** Electron sets this to the folder with the files that a package adds to the application. */
 Object.assign(process, { resourcesPath: process.env.ELECTRON_RESOURCES ?? homedir() });
 
 interface Item {
@@ -21,7 +21,7 @@ interface Item {
   click?: () => void;
 }
 
-/** What is on the screen beside the windows, for the hand of a test. */
+/** Everything on the desktop but the windows, for tests to look at and change. */
 export const desk = {
   pointer: { x: 0, y: 0 },
   display: {
@@ -37,7 +37,7 @@ export const desk = {
   pressEscape: () => {},
 };
 
-/** Events that a listener can hold back. True when none did. */
+/** Emits an event that listeners can prevent. Returns false when one did. */
 function isLetPass(source: EventEmitter, name: string): boolean {
   let isHeld = false;
   source.emit(name, {
@@ -59,14 +59,14 @@ class App extends EventEmitter {
     exe: process.execPath,
     home: homedir(),
   };
-  /** Replaced by a test that wants to go on. */
+  /** Tests replace this, or it would end their process. */
   end = (code: number): void => process.exit(code);
 
   whenReady(): Promise<void> {
     return this.#ready.promise;
   }
 
-  /** The main script has been read to its end. */
+  /** Makes the app ready. Called when the main script has run to its end. */
   begin(): void {
     state.isReady = true;
     state.allClosed = () => this.emit('window-all-closed');
@@ -120,7 +120,7 @@ class App extends EventEmitter {
 
 export const app = new App();
 
-/** Even listening is too early. */
+/** Electron forbids even `on` before the app is ready. */
 class LateEmitter extends EventEmitter {
   readonly #name: string;
 

@@ -1,4 +1,4 @@
-/** Windows and pages of the stand-in for Electron. A page is its bridge, in a world of its own, and no more. */
+/** Windows and pages of the stand-in for Electron. A page runs nothing but its preload scripts. */
 
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
@@ -8,14 +8,14 @@ type Place = Record<'x' | 'y' | 'width' | 'height', number>;
 
 export const later = (run: () => void): void => void setImmediate(run);
 
-/** What everything here has in common with the rest of the stand-in. */
+/** Shared by all modules of the stand-in. */
 export const state = {
   isReady: false,
-  /** Pixels of the screen in one of the application's. */
+  /** Screen pixels per application pixel. */
   scaleFactor: 1,
   preloads: [] as string[],
   schemes: new Map<string, ((request: Request) => Response | Promise<Response>) | undefined>(),
-  /** From the lowest to the highest, all on one level. */
+  /** From bottom to top. As on Windows, there is one always-on-top level. */
   windows: [] as BrowserWindow[],
   allClosed: () => {},
 };
@@ -24,7 +24,7 @@ export function needsReady(what: string): void {
   if (!state.isReady) throw new Error(`The '${what}' module can't be used before the app 'ready' event`);
 }
 
-/** Numbers go to the native side as 32-bit integers, which know no -0. */
+/** Electron converts these numbers to 32-bit integers, and throws for fractions and -0. */
 export function mustBeWhole(place: object): void {
   for (const [name, value] of Object.entries(place)) {
     if (value === (value | 0) && !Object.is(value, -0)) continue;
@@ -150,7 +150,7 @@ export class BrowserWindow extends EventEmitter {
   static #last = 0;
   readonly id = ++BrowserWindow.#last;
   readonly #webContents: WebContents;
-  /** In pixels of the screen. */
+  /** In screen pixels. */
   #place: Place;
   #title: string;
   #isVisible = false;
@@ -192,7 +192,7 @@ export class BrowserWindow extends EventEmitter {
     this.focus();
   }
 
-  /** It is told for every call. */
+  /** Emits `show` for every call, also when the window is visible already. */
   showInactive(): void {
     this.moveTop();
     this.#isVisible = true;
@@ -281,7 +281,7 @@ export class BrowserWindow extends EventEmitter {
   }
 }
 
-/** The smallest rectangle of whole pixels around it, there and back. */
+/** The smallest rectangle of whole pixels around the scaled one. Scaled back, it can have grown, as in Electron. */
 const enclosing = ({ x, y, width, height }: Place, scale: number): Place => {
   const left = Math.floor(x * scale);
   const top = Math.floor(y * scale);

@@ -1,6 +1,6 @@
 /**
- * Loaded into the application before its own program: whatever it asks of WeChat or of a
- * model provider on the internet reaches the fake one on this machine.
+ * Preloaded into the application: redirects its requests to WeChat and to model providers on the internet to the fake
+ * ones on this machine.
  */
 const fetchFromAnywhere = globalThis.fetch;
 const { VANTREL_TEST_PROVIDER_URL: provider, VANTREL_TEST_ILINK_URL: ilink } = process.env;

@@ -1,6 +1,6 @@
 // A window from which files can be dragged to another program:
 // gjs fileManager.js <x> <y> <path or address>...
-// It says "ready", and for each drag "taken" or "no target".
+// It prints "ready", and for each drag "taken" or "no target".
 imports.gi.versions.Gtk = '3.0';
 const { Gdk, Gio, GLib, Gtk } = imports.gi;
 
@@ -10,7 +10,7 @@ const window = new Gtk.Window({ type: Gtk.WindowType.POPUP });
 const files = new Gtk.EventBox();
 files.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
 files.drag_source_add_uri_targets();
-// The file managers of today also say the names as text.
+// Like current file managers, it offers the names as text too.
 files.drag_source_add_text_targets();
 files.connect('drag-data-get', (_box, _context, data) => {
   const addresses = paths.map((path) => Gio.File.new_for_commandline_arg(path).get_uri());

@@ -1,5 +1,5 @@
-// Obeys the orders of xdotool that a test gives, in a GNOME on Wayland, where only the shell itself can move the pointer.
-// It has to run in its unsafe mode.
+// Takes the place of xdotool in a GNOME on Wayland, where only the shell itself can move the pointer.
+// The shell has to run in its unsafe mode, which allows `Eval`.
 imports.gi.versions.Gdk = '3.0';
 const { Gdk, Gio, GLib } = imports.gi;
 
@@ -25,7 +25,7 @@ function inShell(code) {
 const device = (kind) => `(global.${kind}OfTests ??=
   global.stage.context.get_backend().get_default_seat().create_virtual_device(${kind === 'mouse' ? 0 : 1}))`;
 const inMilliseconds = (milliseconds) => GLib.usleep(milliseconds * 1000);
-/** The shell counts the buttons in another order than X does. */
+/** From the buttons of X to those of the shell. */
 const buttons = { 1: 1, 2: 2, 3: 3 };
 const press = (button, isDown) => inShell(`${device('mouse')}.notify_button(0, ${buttons[button]}, ${isDown ? 1 : 0})`);
 const keys = { ctrl: 'Control_L', alt: 'Alt_L', shift: 'Shift_L' };
@@ -37,7 +37,7 @@ const orders = {
   sleep: (seconds) => inMilliseconds(Number(seconds) * 1000),
   mousedown: (button) => press(button, true),
   mouseup: (button) => press(button, false),
-  /** As one chord for each word. */
+  /** Each argument is one chord, such as "ctrl+a". */
   key(...chords) {
     for (const chord of chords) {
       const names = chord.split('+');
@@ -46,7 +46,7 @@ const orders = {
       for (const name of names.reverse()) pressKey(name, false);
     }
   },
-  /** Whatever the pointer is on may be clicked. */
+  /** Always the number of an ordinary window: here nobody can find out what is under the pointer. */
   getmouselocation: () => print('WINDOW=4294967295'),
 };
 

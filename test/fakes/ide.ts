@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** A JetBrains IDE as it lies on a Mac, as far as anybody looks. Opened, it leaves a note beside itself. */
+/** Creates the bundle of a JetBrains IDE as macOS has it. When it is opened, it writes a file `opened` into itself. */
 export function makeIde(folder: string, name: string, changes: object = {}): string {
   const bundle = join(folder, `${name}.app`);
   mkdirSync(join(bundle, 'Contents/Resources'), { recursive: true });

@@ -2,21 +2,21 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net';
 
 export interface ReceivedIlinkRequest {
-  /** "getupdates" and the like. */
+  /** Last part of the path, such as "getupdates". */
   call: string;
   query: Record<string, string>;
   headers: IncomingHttpHeaders;
   body: Record<string, unknown>;
 }
 
-/** What the phone gets to read. */
+/** A message that the phone receives. */
 export interface IlinkReply {
   to: string;
   text: string;
   contextToken: string;
 }
 
-/** The bot, and the user whose phone scans. */
+/** Answer that completes the pairing: the bot, and the user who has scanned the QR code. */
 export const ilinkPaired = {
   status: 'confirmed',
   bot_token: 'bot-token-5e1f',
@@ -29,15 +29,15 @@ export interface FakeIlink {
   readonly url: string;
   readonly requests: readonly ReceivedIlinkRequest[];
   readonly replies: readonly IlinkReply[];
-  /** What happens with the QR code, a step each time that somebody asks. Otherwise they wait. */
+  /** Answers to the next questions for the state of the QR code. When it is empty, the state is "wait". */
   readonly pairing: object[];
-  /** Holds a question for so long when there is nothing to tell. */
+  /** How long a request stays open (long polling) while there is nothing new. */
   holdMs: number;
-  /** Takes the place of an answer; nothing leaves it as it is, and "gone" breaks the connection. */
+  /** Replaces the answer to a request; "gone" breaks the connection, and `undefined` changes nothing. */
   misbehave: (
     request: ReceivedIlinkRequest,
   ) => { status?: number; headers?: object; body?: string } | 'gone' | undefined;
-  /** Writes to the bot. The fields replace those of an ordinary message. */
+  /** Sends a message from the phone to the bot. `fields` replace those of an ordinary message. */
   write(text: string, fields?: object): void;
   close(): Promise<void>;
 }

@@ -1,7 +1,6 @@
 /**
- * Loaded into the application before its own program: it lives as many milliseconds ahead of the machine as the file
- * `VANTREL_TEST_TIME` says. A wait of a minute or more is over as soon as the clock has moved past its end; shorter
- * ones take as long as ever.
+ * Preloaded into the application: moves its clock ahead by the milliseconds in the file `VANTREL_TEST_TIME`. Timers of
+ * a minute or more end when that clock passes their end; shorter ones take their real time.
  */
 import { readFileSync } from 'node:fs';
 
@@ -14,7 +13,7 @@ const stop = globalThis.clearTimeout;
 
 let aheadMs = 0;
 const look = () => {
-  // Empty for a moment while it is written.
+  // The file is empty for a moment while the test writes it.
   aheadMs = Number((file && readFileSync(file, 'utf8')) || aheadMs);
 };
 const now = () => MachineDate.now() + aheadMs;
@@ -29,7 +28,7 @@ const waits = new Map<unknown, Wait>();
 const begin = (instead: typeof wait | typeof repeat, isRepeated: boolean) =>
   function start(run: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) {
     if (ms < longMs) return instead(run, ms, ...given);
-    // Never over by itself, but whoever asked for it may treat it like any other.
+    // A real timer that never ends, so that callers can clear or unref it like any other.
     const timer = instead(() => {}, 2 ** 31 - 1);
     waits.set(timer, { endsAt: now() + ms, run: () => run(...given), ...(isRepeated && { periodMs: ms }) });
     return timer;

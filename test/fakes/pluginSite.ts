@@ -7,15 +7,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 
-/** A web server on loopback that offers packed plugins, compressed if asked, and behaves as badly as a test wants. */
+/** A web server on loopback for packed plugins, which compresses on request and can be made to fail. */
 export interface FakePluginSite {
-  /** As the settings of the application name a server. */
+  /** Host and port, as in `releaseSettings.ts`. */
   readonly host: string;
-  /** A file for `NODE_EXTRA_CA_CERTS`: whoever has it believes that this is the server. */
+  /** File for `NODE_EXTRA_CA_CERTS`, which makes Node trust this server. */
   readonly certificate: string;
-  /** What it offers. */
+  /** Its files are served. */
   folder: string;
-  /** Answers in place of the server, which would have sent the content. */
+  /** Answers requests instead of the server, which would have sent `content`. */
   misbehave: ((response: ServerResponse, content: Buffer) => unknown) | undefined;
   close(): void;
 }

@@ -1,4 +1,4 @@
-// Takes the place of the window that asks for the password of a keyring, and never gives an answer.
+// Takes the place of the system's password dialog for a keyring, and never answers.
 const { Gio, GLib } = imports.gi;
 
 const prompter = Gio.DBusExportedObject.wrapJSObject(

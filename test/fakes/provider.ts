@@ -4,17 +4,17 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 /** What the fake provider answers to one chat request. */
 export interface FakeReply {
-  /** Pieces of the reply, an event each, in the format in which the request came; taken when their turn comes. */
+  /** Pieces of the reply, one event each, in the format of the request. Read one by one, so a generator can wait. */
   text?: Iterable<string>;
-  /** The body as it goes over the wire, in place of `text`. */
+  /** The raw response body, instead of `text`. */
   body?: string;
   status?: number;
   headers?: Record<string, string>;
-  /** At most so many bytes are sent at once. */
+  /** Splits the response into chunks of at most this size. */
   bytesAtOnce?: number;
-  /** Waits between two events of `text`. */
+  /** Pause between two events of `text`. */
   pauseMs?: number;
-  /** After the last byte the answer ends (default), stays open without a word, or breaks off. */
+  /** After the last byte the response ends (default), stays open ("stall"), or the connection breaks ("die"). */
   end?: 'close' | 'stall' | 'die';
 }
 
@@ -28,7 +28,7 @@ export interface ReceivedChatRequest {
 export interface FakeProvider {
   /** Base URL without a trailing slash, as `VANTREL_E2E_LOCAL_PROVIDER_URL` takes it. */
   readonly url: string;
-  /** All that was asked so far, oldest first. */
+  /** Oldest first. */
   readonly requests: readonly ReceivedChatRequest[];
   /** Answers every request from now on; by default the pet says "Hello!" in two pieces. */
   reply: FakeReply | ((request: ReceivedChatRequest) => FakeReply);

@@ -1,9 +1,9 @@
-/** The command of QwenWork as far as the pet needs it: answers and files are those of the real one. */
+/** Stand-in for the command of QwenWork, with the output and files of the real one that the pet uses. */
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const [option, home, ...words] = process.argv.slice(2);
-/** What a test wants to be different: `version` of every plugin, or that a new one `isOff`. */
+/** Changes by a test: the `version` of every plugin, or `isOff` for new ones that start disabled. */
 const odd = JSON.parse(process.env.FAKE_QWENWORK ?? '{}');
 const fail = (message) => {
   console.error(message);

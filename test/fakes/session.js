@@ -1,12 +1,12 @@
-// What a desktop session has beside windows: a panel, a notification server, and
-// the news of sleep and lock. Obeys one JSON line after the other: gjs session.js
+// Stands in for a panel, a notification server, and the signals of sleep and lock. Takes one command per line, as JSON:
+// gjs session.js
 imports.gi.versions.Gio = '2.0';
 const { Gio, GLib } = imports.gi;
 
 const connection = Gio.bus_get_sync(Gio.BusType.SESSION, null);
 const loop = new GLib.MainLoop(null, false);
 
-// An object that nobody holds is taken off the bus.
+// Keeps the objects from being collected, which would take them off the bus.
 const offered = [];
 const offer = (name, path, face, object) => {
   const exported = Gio.DBusExportedObject.wrapJSObject(
@@ -44,7 +44,7 @@ const notifications = offer(
    <signal name="NotificationClosed"><arg type="u"/><arg type="u"/></signal>`,
   {
     GetCapabilities: () => ['body', 'actions'],
-    // A quick user answers before the program knows the number.
+    // Returns the id late: a quick user clicks before the program knows it.
     NotifyAsync([, replaced], call) {
       const id = replaced || ++lastId;
       shown.push(id);
@@ -93,7 +93,7 @@ const obey = {
     [, [, , openMenu]] = call(item, '/MenuBar', menuFace, 'GetLayout', new GLib.Variant('(iias)', [0, -1, []]));
     entryOf(label);
   },
-  /** In the menu as it was when it was opened. */
+  /** Looks in the menu as it was when `openTray` read it. */
   chooseInTray(label) {
     const [id] = entryOf(label);
     const event = new GLib.Variant('(isvu)', [id, 'clicked', new GLib.Variant('i', 0), 0]);

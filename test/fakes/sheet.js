@@ -1,6 +1,6 @@
 // Another program's large window under the pet: gjs sheet.js [<file>]
-// It says "ready", and "pressed" for each click that comes to it. The file can be dragged out of it from everywhere;
-// then it says "taken" or "refused".
+// It prints "ready", and "pressed" for each click that it gets. The file can be dragged out of it from everywhere; then
+// it prints "taken" or "refused".
 imports.gi.versions.Gdk = '3.0';
 imports.gi.versions.Gtk = '3.0';
 const { Gdk, Gio, GLib, Gtk } = imports.gi;
@@ -29,7 +29,7 @@ if (path) {
 }
 window.add(sheet);
 window.connect('map-event', () => {
-  // GNOME forgets it now and then when it is asked before.
+  // Before the window is mapped, GNOME sometimes ignores this.
   window.maximize();
   print('ready');
 });

@@ -1,9 +1,8 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { onTestFinished } from 'vitest';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { startFakeProvider } from '../fakes/provider.ts';
 import type { Pet } from './application.ts';
 import { writeStandIn } from './standIn.ts';
@@ -11,27 +10,26 @@ import { writeStandIn } from './standIn.ts';
 const run = promisify(execFile);
 
 const root = join(import.meta.dirname, '../..');
-/** `npm run agents` has fetched the real tools. All other tests speak with stand-ins that say the same. */
+/** True under `npm run agents`, which has fetched the real tools. Otherwise tests use the stand-ins in `fakes`. */
 export const areAgentsReal = Boolean(process.env.VANTREL_REAL_AGENTS);
 
-/** An agent's command, and how a user lets it work. */
 export interface AgentTool {
   command: string;
-  /** What has to stand in the home folder before its first call. */
+  /** Files in the home folder that it needs. */
   home: Record<string, string>;
-  /** What to say behind the command, so that the agent works on a prompt. */
+  /** Arguments with which the agent works on a prompt. */
   work(prompt: string): string[];
 }
 
-/** Lets the agent work as its user would, in a terminal of this desktop. */
+/** Runs the agent with a prompt, as in a terminal of the pet's desktop. */
 export function work({ screen }: Pet, { command, work }: AgentTool, prompt: string) {
   const working = run(command, work(prompt), { env: { ...screen.environment, TERM: 'xterm' } });
-  // It takes more of the prompt from there.
+  // It reads the rest of the prompt from there, and would wait.
   working.child.stdin?.end();
   return working;
 }
 
-/** Codex, with a model that says hello. It ends with the test. */
+/** Codex with a model that always answers "Hello there". */
 export async function startCodex(): Promise<AgentTool> {
   const work = (prompt: string) => ['exec', '--skip-git-repo-check', '--dangerously-bypass-hook-trust', prompt];
   if (areAgentsReal) {
@@ -45,14 +43,9 @@ export async function startCodex(): Promise<AgentTool> {
   return { command: standInFor('codex'), home: {}, work };
 }
 
-/** A command that says what the real one said. It goes with the test. */
-export function standInFor(agent: 'codex' | 'dsh' | 'qwenwork'): string {
-  const folder = mkdtempSync(join(tmpdir(), `${agent}-command-`));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return writeStandIn(folder, agent);
-}
+export const standInFor = (agent: 'codex' | 'dsh' | 'qwenwork'): string => writeStandIn(temporaryFolder(), agent);
 
-/** The `dsh` command, and a search path on which it finds what it needs. */
+/** The `dsh` command, and a PATH on which it finds pnpm. */
 export function findDsh(): { command: string; path: string } {
   const path = process.env.PATH ?? '';
   if (!areAgentsReal) return { command: standInFor('dsh'), path };
@@ -60,7 +53,7 @@ export function findDsh(): { command: string; path: string } {
   return { command: join(programs('dsh'), 'dsh'), path: `${programs('pnpm')}:${path}` };
 }
 
-/** The command of QwenWork, which needs an account to work on anything. */
+/** The command of QwenWork. The real one can be installed into, but needs an account to work on a prompt. */
 export const findQwenWork = (): string =>
   areAgentsReal ? join(root, 'out/agents/qwenwork/node_modules/.bin/qodercli') : standInFor('qwenwork');
 

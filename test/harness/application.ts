@@ -11,7 +11,7 @@ import { Hand } from './hand.ts';
 import { until } from './until.ts';
 import { AppWindow } from './window.ts';
 
-/** The page counts what it hears of the mouse, and keeps what was pressed last for whoever looks into a failure. */
+/** Runs in a page: counts its mouse events, and keeps the last ones for the traces of a failed test. */
 const listenToMouse = `void (window.heard ??= (() => {
   const heard = { pointerdown: 0, pointerup: 0, isMeant: true, presses: [] };
   for (const type of ['pointerdown', 'pointerup', 'click'])
@@ -29,14 +29,14 @@ const root = join(import.meta.dirname, '../..');
 
 interface PetAtStart {
   speaks: boolean;
-  /** The newcomer has been shown around. */
+  /** The guide for new users is over. */
   isGuided: boolean;
   place: PetWindowState;
-  /** As the page has it. */
+  /** Inner size of the page, which follows that of the window a little later. */
   size: [width: number, height: number];
 }
 
-/** The application as a user has it before them. */
+/** The running application, with what a user can do. */
 export class Pet {
   readonly screen: VirtualScreen;
   readonly hand: Hand;
@@ -53,21 +53,20 @@ export class Pet {
     this.#environment = environment;
   }
 
-  /** Of the main process. */
   get pid(): number {
     return this.#process?.pid ?? 0;
   }
 
-  /** What the application wrote on its terminal. */
+  /** Output of the application, with its errors. */
   get said(): string {
     return this.#said;
   }
 
-  /** Starts the application, or starts it again with the data that it left. Waits for the pet's window. */
+  /** Starts the application and waits for the pet's window. A second start finds the data of the first. */
   async start(): Promise<void> {
     const socket = join(this.screen.runtime, 'driver');
     await rm(socket, { force: true });
-    // Should the test be killed, the system ends the application too.
+    // With this the system ends the application when the test is killed.
     const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'node', this.#program], {
       env: { ...this.screen.environment, ...this.#environment, VANTREL_E2E_DRIVER: socket },
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -82,13 +81,13 @@ export class Pet {
     await this.window('pet');
   }
 
-  /** Quits as a user does, and answers the exit code. */
+  /** Quits as a user does, and returns the exit code. */
   async quit(): Promise<number | null> {
     await this.#call.call('quit', {});
     return this.ended();
   }
 
-  /** Waits until the application has ended by itself. */
+  /** Waits until the application has ended by itself, and returns the exit code. */
   async ended(): Promise<number | null> {
     const code = await this.#process?.ended;
     this.#process = undefined;
@@ -96,7 +95,7 @@ export class Pet {
     return code ?? null;
   }
 
-  /** Ends it, whatever state it is in. */
+  /** Kills it, whatever state it is in. */
   async end(): Promise<void> {
     this.#process?.kill();
     await this.ended();
@@ -116,7 +115,7 @@ export class Pet {
     return window;
   }
 
-  /** Waits for all that the pet says at its start and closes it, until its window is small and stays so. */
+  /** Closes everything that the pet says after its start, and waits until its window is small again. */
   async hush(): Promise<void> {
     const window = await this.window('pet');
     let hasSpoken = false;
@@ -124,7 +123,7 @@ export class Pet {
       const { speaks, isGuided, place, size } = await window.evaluate<PetAtStart>(`(async () => {
         const close = document.querySelector('.bubble-close');
         close?.click();
-        // The window gives the room for words back a moment after the last one.
+        // The window shrinks a moment after the last bubble.
         if (!close) await new Promise((pass) => setTimeout(pass, 200));
         const guides = Object.values(await api.getPetGuideState());
         return {
@@ -137,7 +136,7 @@ export class Pet {
       hasSpoken ||= speaks;
       const { width, height } = await window.bounds();
       const isSmall = place.layout === 'compact' && size[0] === width && size[1] === height;
-      // At an edge of the screen it says nothing.
+      // Docked at an edge of the screen, it says nothing, so there is nothing to wait for.
       return !speaks && isSmall && (place.edge !== 'free' || (hasSpoken && isGuided));
     });
   }
@@ -147,7 +146,7 @@ export class Pet {
     await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
   }
 
-  /** Chooses with the keyboard in the menu that a right click has opened. */
+  /** Chooses an item of the open context menu, with the keyboard. */
   async chooseInMenu(label: string): Promise<void> {
     const labels = await until(`"${label}" in the menu`, async () => {
       const entries = (await this.shown()).contextMenu.flatMap((entry) => ('label' in entry ? entry.label : []));
@@ -160,12 +159,12 @@ export class Pet {
     await this.hand.key(...Array<string>(labels.indexOf(label) + 1).fill('Down'), 'Return');
   }
 
-  /** The next dialog gets this answer: the index of a button, a path, or null for cancel. */
+  /** Sets the answer to the next dialog: the index of a button, a path, or null for cancel. */
   async answerDialog(answer: DialogAnswer): Promise<void> {
     await this.#call.call('answerDialog', { answer });
   }
 
-  /** Dialogs, notifications, links and the like since the last look. */
+  /** Dialogs, notifications, opened links and the like since the last call. */
   shown(): Promise<Shown> {
     return this.#call.call('shown', {});
   }
@@ -174,14 +173,14 @@ export class Pet {
     await this.#call.call('emit', { event });
   }
 
-  /** A picture of the screen, the state of the pet and all that was said, for whoever looks into a failure. */
+  /** Saves a picture of the screen, the state of the pages and the logs of a failed test in `out/failed`. */
   async leaveTraces(name: string): Promise<void> {
     const folder = join(root, 'out/failed', name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60));
     await mkdir(folder, { recursive: true });
     await this.screen.savePicture(join(folder, 'screen.png'));
     await writeFile(join(folder, 'application.log'), this.#said);
     await cp(join(this.screen.userData, 'logs'), join(folder, 'logs'), { recursive: true }).catch(() => {});
-    // What hangs does not answer.
+    // A hanging application does not answer.
     const state = await Promise.race([this.#describe().catch(String), sleep(5000, 'no answer')]);
     await writeFile(join(folder, 'state.json'), JSON.stringify(state, null, 2));
     console.error(`See ${folder}\n${this.#said.slice(-2000)}`);

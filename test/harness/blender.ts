@@ -1,11 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** `npm run applications` has fetched the real one. All other tests speak with a stand-in that says the same. */
+/** Set by `npm run applications`, which has fetched the real one. Otherwise tests use the stand-in. */
 export const realBlender = process.env.VANTREL_REAL_BLENDER;
 const standIn = `env -u PYTHONDONTWRITEBYTECODE /usr/bin/python3 -S '${join(import.meta.dirname, '../fakes/blender.py')}'`;
 
-/** The bundle that macOS would have. */
+/** Creates the bundle that macOS would have. */
 export function putBlender(folder: string, version = '5.2.2'): { appPath: string; executablePath: string } {
   const appPath = join(folder, 'Blender.app');
   const executablePath = join(appPath, 'Contents/MacOS/Blender');

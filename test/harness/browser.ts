@@ -9,15 +9,15 @@ import { until } from './until.ts';
 
 type Answer = Record<string, unknown>;
 
-/** For a browser that works together with the pet. */
+/** For a browser with a window, linked to the pet. */
 interface BrowserOnScreen {
   screen: VirtualScreen;
-  /** Is kept. */
+  /** Folder of the profile, which is not removed. */
   profile: string;
   extension: string;
 }
 
-/** The user's browser, by default without a window. */
+/** A Chromium under remote control, headless by default. */
 export class Browser {
   readonly pid: number;
   readonly #port: string;
@@ -64,7 +64,6 @@ export class Browser {
   }
 }
 
-/** One page in it, with the eyes and the hand of a user. */
 export class BrowserPage {
   readonly #socket: WebSocket;
   readonly #waiting = new Map<number, (answer: Answer) => void>();
@@ -77,7 +76,7 @@ export class BrowserPage {
       this.#waiting.get(id)?.(result ?? { error });
       this.#waiting.delete(id);
     };
-    // A page that closes may be gone before it has said so.
+    // A page that is told to close can be gone before it answers.
     socket.onclose = () => {
       for (const answer of this.#waiting.values()) answer({ error: 'The page has gone' });
     };
@@ -111,7 +110,7 @@ export class BrowserPage {
     return result.value;
   }
 
-  /** Waits until the text or label can be reached, and presses it. */
+  /** Waits until something with this text or label can be clicked, and clicks it. */
   async click(text: string): Promise<void> {
     const find = `(${findInPage})(${JSON.stringify(text)}, true)`;
     const { x, y, width, height } = await until(`"${text}" in the browser`, () =>

@@ -26,7 +26,7 @@ interface Methods {
   quit(params: Record<string, never>): true;
 }
 
-/** Speaks with the running application. */
+/** Client of `src/shell/driver.ts` in the running application. */
 export class Driver {
   readonly #socket: Socket;
   readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
@@ -57,7 +57,7 @@ export class Driver {
     method: Name,
     params: Parameters<Methods[Name]>[0],
   ): Promise<ReturnType<Methods[Name]>> {
-    // A window found before a restart is gone with its application.
+    // Happens with a window from before a restart.
     if (this.#socket.destroyed) return Promise.reject(new Error('The application has ended'));
     const id = ++this.#lastId;
     const call = Promise.withResolvers<unknown>();

@@ -16,9 +16,9 @@ import { until } from './until.ts';
 
 /** A page of DeepSeek Harness with the small pet in it. */
 export interface DshPage {
-  /** Lets the agent work. */
+  /** Gives the agent a prompt. */
   ask(prompt: string): Promise<void>;
-  /** Waits until the small pet says this beside its name. */
+  /** Waits until the small pet shows this status. */
   see(state: string): Promise<unknown>;
   celebrate(): Promise<void>;
   close(): void;
@@ -32,7 +32,7 @@ async function findFreePort(): Promise<number> {
   return port;
 }
 
-/** DeepSeek Harness, at a port of its own so that it leaves the user's alone. */
+/** DeepSeek Harness on a free port, beside one that the user may be running. */
 export async function prepareDsh() {
   const { command, path } = findDsh();
   const port = await findFreePort();
@@ -40,16 +40,16 @@ export async function prepareDsh() {
   onTestFinished(() => provider.close());
   const url = `http://127.0.0.1:${port}`;
 
-  /** What the pet has to know of it. */
+  /** For the pet, to find it. */
   const environment = { PATH: path, VANTREL_E2E_DSH_COMMAND: command, VANTREL_E2E_DSH_PORT: String(port) };
 
-  /** Starts it as a user does in a terminal. Answers how to end it. */
+  /** Starts it as a user does in a terminal. Returns a function that ends it. */
   const serve = async ({ screen }: Pet): Promise<() => Promise<unknown>> => {
     const program = spawn(command, ['web', '--no-open', '--port', String(port)], {
       env: {
         ...screen.environment,
         PATH: path,
-        // A pet under test reads there.
+        // Where a pet under test reads events, instead of the folders of the user's pet.
         VANTREL_AGENT_RUNTIME_OUTBOX: join(screen.userData, 'agent-runtime-outbox'),
         VANTREL_DSH_BRIDGE_TOKEN_PATH: join(screen.userData, 'agent-runtime-home/.vantrel-pal/agent-runtime-dsh-token'),
         DEEPSEEK_BASE_URL: provider.url,
@@ -99,7 +99,7 @@ async function openInBrowser(url: string): Promise<DshPage> {
   };
 }
 
-/** The small pet without a body, in a page that shows nothing. */
+/** With the stand-in there is no page: the small pet runs here, without being drawn. */
 async function openBarePage(url: string): Promise<DshPage> {
   const never = () => () => {};
   const pet = new SmallPet({

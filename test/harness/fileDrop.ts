@@ -6,7 +6,7 @@ import type { Pet } from './application.ts';
 import { until } from './until.ts';
 import type { AppWindow } from './window.ts';
 
-/** Drags the pet's window as its page does, and answers where it is then. */
+/** Drags the pet's window through the calls of its page, and returns where it has come to rest. */
 export async function drag(window: AppWindow, [x, y]: [number, number]) {
   const state = await window.evaluate(`(async () => {
     await api.beginPetWindowDrag();
@@ -17,7 +17,7 @@ export async function drag(window: AppWindow, [x, y]: [number, number]) {
   return { state, place: [left, top] };
 }
 
-/** Another program that shows files; answers what became of the next drag. */
+/** Starts a program from which files can be dragged. The returned function waits for the result of the next drag. */
 async function showFiles({ screen, hand }: Pet, x: number, y: number, paths: string[]) {
   const program = join(import.meta.dirname, '../fakes/fileManager.js');
   const child = spawn(
@@ -34,7 +34,7 @@ async function showFiles({ screen, hand }: Pet, x: number, y: number, paths: str
   return async () => (await lines.next()).value;
 }
 
-/** Opens a program with these files beside the pet. What comes back drags them onto it, and answers what became of that. */
+/** Shows files in a window beside the pet. The returned function drags them onto the pet and returns the result. */
 export async function offerFiles(pet: Pet, paths: string[]): Promise<() => Promise<string | undefined>> {
   const window = await pet.window('pet');
   await drag(window, [400, 300]);
@@ -52,7 +52,7 @@ export async function offerFiles(pet: Pet, paths: string[]): Promise<() => Promi
       await pet.hand.move({ x: 560, y: 388 }, milliseconds);
       await until('the pet to hold out for them', () => window.evaluate(holdsOut));
     };
-    // The hand thinks better of it, and comes back at once.
+    // Drags them away again, and back at once.
     await come(300);
     await pet.hand.move({ x: 70, y: 700 });
     await until('the pet to see them go', () => window.evaluate(`!${holdsOut}`));

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Files below the folder that hold the word, as whatever kind of text. */
+/** Files below the folder that contain the word, in any of the usual encodings. */
 export function filesWith(word: string, folder: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => {
     const path = join(folder, name);

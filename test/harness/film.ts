@@ -5,11 +5,11 @@ type Picture = Awaited<ReturnType<VirtualScreen['look']>>;
 
 export interface Frame<Seen> {
   seen: Seen;
-  /** So long it was there for certain. */
+  /** Shortest time for which it can have been on the screen. */
   ms: number;
 }
 
-/** What each frame of the screen shows while something goes on. It is looked at as often as the machine allows. */
+/** Reads the screen as often as the machine allows while `during` runs, and returns each new picture. */
 export async function film<Seen>(
   screen: VirtualScreen,
   read: (picture: Picture) => Seen,
@@ -36,7 +36,7 @@ export async function film<Seen>(
   return frames;
 }
 
-/** Everything of one colour lies in there. */
+/** The smallest rectangle around all pixels of one colour. */
 export function boxOf({ width, pixels }: Picture, [red, green, blue]: readonly number[]): Rectangle | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -1, -1];
   for (let at = 0, pixel = 0; at < pixels.length; at += 3, pixel++) {

@@ -9,15 +9,15 @@ const run = promisify(execFile);
 export type Button = 'left' | 'middle' | 'right';
 const buttons: Record<Button, string> = { left: '1', middle: '2', right: '3' };
 
-/** Sooner, a click counts as the second half of a double click. */
+/** Two clicks within less time count as a double click. */
 const betweenClicksMs = 500;
-/** A hand that has more to do falls behind its time. */
+/** With shorter steps, xdotool falls behind. */
 const stepMs = 20;
 
-/** A user's hand on mouse and keyboard. Places are counted as the application does. */
+/** Moves the mouse and presses keys, through xdotool. Places are in application pixels. */
 export class Hand {
   readonly #environment: Record<string, string>;
-  /** Pixels of the screen in one of the application's. */
+  /** Screen pixels per application pixel. */
   density: number;
   #at: Point = { x: 0, y: 0 };
   #clickedAt = 0;
@@ -28,12 +28,12 @@ export class Hand {
     this.density = density;
   }
 
-  /** Goes there as a hand does: in steps, `milliseconds` in all. */
+  /** Moves the pointer there in small steps, as a hand does. */
   move(place: Point, milliseconds = 100): Promise<void> {
     return this.follow([place], milliseconds);
   }
 
-  /** Goes from place to place without a stop, `milliseconds` from each to the next. */
+  /** Moves from place to place without a stop, `milliseconds` for each. */
   async follow(places: Point[], milliseconds: number): Promise<void> {
     const path: string[] = [];
     const steps = Math.ceil(milliseconds / stepMs);
@@ -50,14 +50,14 @@ export class Hand {
     await this.#do(...path);
   }
 
-  /** Whether a click here would reach a window, and not fall through to the desktop. */
+  /** Whether a click would reach a window here, and not the desktop. */
   async touchesWindow(): Promise<boolean> {
     const { stdout } = await run('xdotool', ['getmouselocation', '--shell'], { env: this.#environment });
-    // The server's own windows, such as the desktop, have the lowest numbers.
+    // The root window belongs to the server, whose ids are lower than those of any program.
     return Number(/WINDOW=(\d+)/.exec(stdout)?.[1]) >= 0x200000;
   }
 
-  /** How many windows of a program can be seen, menus included. */
+  /** Counts the visible windows of a program, menus included. */
   async countWindows(program: string): Promise<number> {
     const search = ['search', '--onlyvisible', '--class', program];
     const { stdout } = await run('xdotool', search, { env: this.#environment });
@@ -72,14 +72,14 @@ export class Hand {
     return this.#do('mouseup', buttons[button]);
   }
 
-  /** As short as a click is, also on a busy machine: a menu takes a longer one for a choice. */
+  /** One command for both halves keeps it short on a busy machine: a context menu takes a long click for a choice. */
   async click(button: Button = 'left'): Promise<void> {
     await pause(Math.max(0, this.#clickedAt + betweenClicksMs - Date.now()));
     await this.#do('mousedown', buttons[button], 'sleep', '0.03', 'mouseup', buttons[button]);
     this.#clickedAt = Date.now();
   }
 
-  /** Leaves a page the time to put something else under the pointer in between. */
+  /** Slow enough that the page can put something else under the pointer before the second click. */
   doubleClick(): Promise<void> {
     return this.#do('click', '--repeat', '2', '--delay', '200', buttons.left);
   }
@@ -91,10 +91,10 @@ export class Hand {
     await this.release();
   }
 
-  /** Waits for a window of the system or of another program, and gives it the focus. */
+  /** Waits for a window with a title that matches, and gives it the focus. */
   async takeUp(title: string): Promise<void> {
     const search = ['search', '--sync', '--onlyvisible', '--name', title, 'windowactivate', '--sync'];
-    // The search ends when a window that it looks at goes away.
+    // The search fails when a window closes while it looks at it.
     await until(`"${title}" to have the keyboard`, () =>
       this.#do(...search).then(
         () => true,
@@ -103,7 +103,7 @@ export class Hand {
     );
   }
 
-  /** The window that hears the keyboard; none while that goes from one to the next. */
+  /** Id of the window with the focus; null while that changes. */
   heldWindow(): Promise<string | null> {
     const answer = run('xdotool', ['getactivewindow'], { env: this.#environment });
     return answer.then(
@@ -127,8 +127,8 @@ export class Hand {
   }
 
   /**
-   * Gives each letter that the keyboard lacks a key that nobody needs, and leaves it there.
-   * xdotool would take its own away again before a busy program has read it.
+   * Puts letters that the keyboard lacks on unused keys, and leaves them there. xdotool does the same for a moment
+   * only, which is over before a busy program has read the key.
    */
   async #makeKeys(letters: string[]): Promise<void> {
     if (!letters.length) return;

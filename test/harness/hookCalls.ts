@@ -4,7 +4,7 @@ export interface Hooks {
   [event: string]: { hooks: { type: string; command: string; timeout: number }[] }[];
 }
 
-/** Runs hooks as agents do that need an account to work by themselves. Answers what their user would see of it. */
+/** Runs hooks as an agent does, for those that need an account to run. Returns what the user would see of it. */
 export async function callHooks(
   hooks: Hooks,
   events: readonly string[],
@@ -19,7 +19,7 @@ export async function callHooks(
           const program = execFile('bash', ['-c', command], { env: environment }, (error, output, complaints) =>
             resolve(`${error ? 'failed ' : ''}${output}${complaints}`),
           );
-          // Who does not read is gone before all is said.
+          // A hook that does not read its input can end before all is written.
           program.stdin?.on('error', () => {}).end(input);
         }),
       );

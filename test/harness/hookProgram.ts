@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { build } from 'esbuild';
 
-/** The hook program as the build makes it. */
+/** The source text of the hook program, bundled as in the build. */
 export async function bundleHookProgram(): Promise<string> {
   const entryPoints = [join(import.meta.dirname, '../../src/main/agentRuntime/lifecycleHook/index.ts')];
   const { outputFiles } = await build({ entryPoints, bundle: true, platform: 'node', format: 'cjs', write: false });

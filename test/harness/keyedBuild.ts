@@ -3,7 +3,7 @@ import { build, type Plugin } from 'esbuild';
 import { mainProgram } from '../../scripts/build.ts';
 import type { PluginServer } from '../../src/main/base/releaseSettings.ts';
 
-/** Builds the application as its maker does who has keys and a server. Answers the program to start. */
+/** Builds the application for a plugin server and its keys. Returns the path of the main program. */
 export async function buildWithKeys(pluginServer: PluginServer): Promise<string> {
   const contents = `export const contentServer = { host: '', keys: [] };
     export const pluginServer = ${JSON.stringify(pluginServer)};`;

@@ -8,7 +8,7 @@ import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
 
-/** As it is after a login without a password. Nobody is there who could ask the user to open it. */
+/** Locks the keyring, as after a login without a password. Nothing asks for that before `startPrompter`. */
 export async function lockKeyring({ environment }: VirtualScreen): Promise<void> {
   const call = ['/org/freedesktop/secrets', 'org.freedesktop.Secret.Service.Lock'];
   const keyring = 'array:objpath:/org/freedesktop/secrets/collection/login';
@@ -16,7 +16,7 @@ export async function lockKeyring({ environment }: VirtualScreen): Promise<void>
   await promisify(execFile)('dbus-send', send, { env: environment });
 }
 
-/** The way in which a login opens it. */
+/** Unlocks it as a login does, over the daemon's control socket. */
 export async function unlockKeyring({ folder, runtime }: VirtualScreen): Promise<void> {
   const password = await readFile(join(folder, 'keyring-password'));
   const [credentials, header, unlock] = [1, 12, 1];
@@ -31,7 +31,7 @@ export async function unlockKeyring({ folder, runtime }: VirtualScreen): Promise
     throw new Error(`The keyring stays locked: ${answer.toString('hex')}`);
 }
 
-/** From now on the system asks for the password of a locked keyring, until somebody puts the question away. */
+/** From now on the system asks for the password of a locked keyring. `putAway` cancels the question. */
 export async function startPrompter({ environment }: VirtualScreen) {
   const program = spawn('gjs', [join(import.meta.dirname, '../fakes/prompter.js')], {
     env: environment,

@@ -3,7 +3,7 @@ import type { Pet } from './application.ts';
 import { until } from './until.ts';
 import type { AppWindow } from './window.ts';
 
-/** What the page says of itself, by the names of its attributes. */
+/** The state that the page shows in `data-` attributes. */
 export const stateOf = (window: AppWindow) =>
   window.evaluate<Record<string, string>>(`({ ...document.querySelector('.pet-root').dataset })`);
 
@@ -21,7 +21,7 @@ export const untilAtRest = (window: AppWindow) =>
     return Object.entries(atRest).every(([name, value]) => state[name] === value);
   });
 
-/** Puts the pointer on what shows of the pet, also when most of it is behind an edge, and answers where that is. */
+/** Puts the pointer on the visible part of the pet, which may be half behind an edge, and returns the place. */
 export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point> {
   return until('the pet to take the mouse', async () => {
     const { x, y, width, height } = await window.bounds();
@@ -32,7 +32,7 @@ export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point>
       return { x: middle(left, right, innerWidth), y: middle(top, bottom, innerHeight), size };
     })()`);
     const place = { x: x + shown.x, y: y + shown.y };
-    // It may still be on its way behind the edge.
+    // Asked again until it fits: the pet may still be moving behind the edge.
     await hand.move(place);
     // A press gets lost while the window changes its size.
     if (size[0] !== width || size[1] !== height) return false;
@@ -40,7 +40,7 @@ export async function reachFor({ hand }: Pet, window: AppWindow): Promise<Point>
   });
 }
 
-/** Writes to the pet and sends it. Its field folds into a button soon after each text, and opens again from there. */
+/** Sends a message to the pet. Its field folds into a button soon after each message, so that is clicked first. */
 export async function say({ hand }: Pet, window: AppWindow, text: string): Promise<void> {
   await window.click({ css: '.dock-launcher' });
   await window.fill({ css: '.dock input' }, text);

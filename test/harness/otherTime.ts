@@ -1,14 +1,12 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 
 const lead = 1500;
 
-/** The time at which the application lives. It goes on by itself from wherever it was set. */
+/** Moves the clock of an application ahead, which runs on from there. */
 export class OtherTime {
-  readonly #folder = mkdtempSync(join(tmpdir(), 'time-'));
-  readonly #file = join(this.#folder, 'ahead');
+  readonly #file = join(temporaryFolder(), 'ahead');
   readonly environment = {
     NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/otherTime.ts')}`,
     VANTREL_TEST_TIME: this.#file,
@@ -16,9 +14,8 @@ export class OtherTime {
 
   #aheadMs = 0;
 
-  /** Begins now, or where it is set. Days after today count from 1; the pages stay in today. */
+  /** Starts with the real time, or with that of `set`. Only the main process is moved; pages keep the real time. */
   constructor(...at: Parameters<OtherTime['set']> | []) {
-    onTestFinished(() => rmSync(this.#folder, { recursive: true }));
     if (at.length) this.set(...at);
     else this.pass(0);
   }
@@ -32,7 +29,7 @@ export class OtherTime {
     writeFileSync(this.#file, String(this.#aheadMs));
   }
 
-  /** The time is "HH:mm" on the user's clock. */
+  /** Moves to a time of day, "HH:mm", so many days from today. */
   set(days: number, time: string): void {
     const [hour, minute] = time.split(':').map(Number);
     const day = new Date();

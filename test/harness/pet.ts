@@ -7,22 +7,22 @@ import { Pet } from './application.ts';
 export { Pet };
 
 export interface PetOptions {
-  /** What a screen of its own shall be like, or one that is there already. */
+  /** Options for a new screen, or an existing one. */
   screen?: ScreenOptions | VirtualScreen;
-  /** The scale of the display, 1.5 for 150 %. A screen of its own has so many more pixels. */
+  /** Scale of the display, 1.5 for 150 %. A new screen gets as many more pixels. */
   density?: number;
-  /** Stand in the user-data folder before the start; objects as JSON. */
+  /** Files to create in the user-data folder; objects are written as JSON. */
   userData?: Record<string, string | object>;
-  /** Stand in the home folder before the start. */
+  /** Files to create in the home folder. */
   home?: Record<string, string | object>;
   environment?: Record<string, string>;
-  /** Another build of the application. */
+  /** Path of another build, relative to the project. */
   program?: string;
-  /** The pet is still saying what it says at its start. */
+  /** Returns while the pet still says what it says at its start. By default all of that is closed. */
   speaks?: boolean;
 }
 
-/** Starts the application on a screen of its own. Both end with the test, however it ends. */
+/** Starts the application on a screen of its own. Both end with the test, also when it fails. */
 export async function startPet(options: PetOptions = {}): Promise<Pet> {
   const { density = 1 } = options;
   const screen = options.screen instanceof VirtualScreen ? options.screen : await startScreen(density, options.screen);
@@ -42,10 +42,10 @@ export async function startPet(options: PetOptions = {}): Promise<Pet> {
 const startScreen = (density: number, { width = 1280, height = 800, ...options }: ScreenOptions = {}) =>
   startVirtualScreen({ ...options, width: width * density, height: height * density });
 
-/** GTK does whole steps by itself, and hears of the rest as the size of text. */
+/** GTK scales by whole steps only; the rest comes to it as the size of text. */
 const scaleOf = (density: number): Record<string, string> => {
   const steps = Math.floor(density);
-  // A desktop that is there already tells its own.
+  // An existing desktop announces its own scale, which must not be overridden.
   if (density === 1) return {};
   return { GDK_SCALE: String(steps), GDK_DPI_SCALE: String(density / steps) };
 };

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import type { Pet } from './application.ts';
 
-/** The programs beside the main process, by their names. */
+/** Ids of the processes on this screen whose names match. */
 export const programsOf = ({ screen }: Pick<Pet, 'screen'>, name: RegExp): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {

@@ -9,14 +9,14 @@ import type { ReminderListItem } from '../../src/shared/reminders.ts';
 import { MemoryNotifications } from '../../src/shell/memory/notifications.ts';
 import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
 
-/** A machine for tests, on which the reminders start and end as often as one likes. */
+/** Runs the reminders with fakes for all that they need. They can be started again on the same data. */
 export class ReminderHome {
   folder = mkdtempSync(join(tmpdir(), 'reminders-'));
   readonly clock = new ManualClock(Date.parse('2027-03-10T01:00:00.000Z'));
   readonly secrets = new MemorySecrets();
   readonly notifications = new MemoryNotifications();
   readonly power = new Emitter<{ resume: []; 'unlock-screen': [] }>();
-  /** What went into the log. */
+  /** Errors in the log. */
   readonly troubles: [event: string, error: unknown, details?: Record<string, unknown>][] = [];
   timeZone = 'Asia/Shanghai';
   showsWords = false;
@@ -51,7 +51,6 @@ export class ReminderHome {
 
 export type ReminderRuntime = Awaited<ReturnType<ReminderHome['start']>>;
 
-/** Asks the pet for a reminder and confirms it. */
 export async function remind({ service }: ReminderRuntime, text: string): Promise<ReminderListItem> {
   const read = await service.interpret(text, 'pet');
   if (!read.ok || read.interpretation.kind !== 'proposal') throw new Error(JSON.stringify(read));
@@ -60,7 +59,7 @@ export async function remind({ service }: ReminderRuntime, text: string): Promis
   return confirmed.reminder;
 }
 
-/** Somebody else holds every database, once so many more changes are written. */
+/** Locks every database after so many more transactions, as another program would. Returns how to end it. */
 export function holdDatabase(writes = 0): Off {
   const { exec } = DatabaseSync.prototype;
   let left = writes;

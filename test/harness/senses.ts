@@ -1,6 +1,6 @@
-/** Both run inside of a page, so each stands alone. */
+/** The source of these functions is sent to a page, so they can use nothing from outside. */
 
-/** Where the keyboard has come to, as soon as the user can see it there. */
+/** The control that has the focus, or null as long as it is the last one or the focus cannot be seen on it. */
 export function newFocus() {
   const control = document.activeElement as HTMLInputElement;
   if (control === document.body || control.matches('[data-seen]')) return null;
@@ -10,12 +10,12 @@ export function newFocus() {
   document.querySelector('[data-seen]')?.removeAttribute('data-seen');
   control.setAttribute('data-seen', '');
   const label = control.getAttribute('aria-label') ?? control.labels?.[0]?.textContent;
-  // The tabs inside of a page lie side by side.
+  // Only the list of pages is vertical; tabs within a page are not.
   const isTab = control.closest('[role="tablist"]')?.ariaOrientation === 'vertical';
   return { name: (label || control.textContent || '').trim(), isTab };
 }
 
-/** Every text that is shown or read out. */
+/** All texts on the page, with those for screen readers and tooltips. */
 export function textsNow() {
   const visible = [...document.querySelectorAll<HTMLInputElement>('body *')].filter((element) =>
     element.checkVisibility(),

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { until } from './until.ts';
 
-/** A panel, a notification server and a login manager, which do what they are told. */
+/** Starts a panel, a notification server and a login manager. Returns a function that gives them commands. */
 export async function startSession(environment: Record<string, string>) {
   const program = spawn('gjs', [join(import.meta.dirname, '../fakes/session.js')], {
     env: environment,
@@ -13,7 +13,7 @@ export async function startSession(environment: Record<string, string>) {
   const answers = on(createInterface(program.stdout), 'line');
   await answers.next();
   return async (...order: unknown[]): Promise<void> => {
-    // An icon takes a moment to reach the panel.
+    // Repeated, since the pet's icon takes a moment to reach the panel.
     await until(`the session to ${order.join(' ')}`, async () => {
       program.stdin.write(`${JSON.stringify(order)}\n`);
       const { value } = await answers.next();

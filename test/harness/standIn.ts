@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** A command that answers as the agent does, and runs wherever tests run, whatever lies on the search path. */
+/** Writes a command that runs the stand-in for an agent on this Node, whatever the PATH is. Returns its path. */
 export function writeStandIn(folder: string, agent: 'codex' | 'dsh' | 'qwenwork'): string {
   const command = join(folder, agent);
   const program = join(import.meta.dirname, `../fakes/${agent}.js`);

@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** What takes long is asked for less often, so that many tests at once do not keep each other busy with questions. */
+/** Polls less and less often, up to this pause, so that parallel tests do not slow each other down. */
 const longestPause = 200;
 
 /**
- * Asks again and again until there is an answer. The error says what was waited
- * for. On a machine that many share, everything takes several times as long.
+ * Polls until `ask` returns something other than null, undefined and false, and returns that. `what` is for the error.
+ * The patience is long because a busy machine takes several times as long for everything.
  */
 export async function until<Answer>(
   what: string,

@@ -5,7 +5,7 @@ import { findInPage } from './findInPage.ts';
 import type { Button, Hand } from './hand.ts';
 import { until } from './until.ts';
 
-/** What a user sees on a page: a text or label, whole or as a pattern; `css` for what has neither. */
+/** Something on a page: its whole text or label, a pattern for that, or a CSS selector for what has none. */
 export type Target = string | RegExp | { css: string };
 
 const describe = (target: Target): string =>
@@ -19,12 +19,12 @@ const middle = ({ x, y, width, height }: Rectangle): Point => ({ x: x + width / 
 
 const framedRoles = ['settings', 'chat'];
 
-/** A window of the application, with the eyes and the hand of a user. */
+/** A window of the application, seen and used as by a user. */
 export class AppWindow {
   readonly role: string;
   readonly #driver: Driver;
   readonly #hand: Hand;
-  /** What the window manager has put around the page. */
+  /** Offset of the page within the window, whose frame the window manager adds. */
   #frame: Promise<Point> | undefined;
 
   constructor(role: string, driver: Driver, hand: Hand) {
@@ -33,12 +33,12 @@ export class AppWindow {
     this.#hand = hand;
   }
 
-  /** Waits until the target can be seen, and answers its place on the screen. */
+  /** Waits until the target can be seen, and returns its place on the screen. */
   see(target: Target): Promise<Rectangle> {
     return until(`${describe(target)} in the ${this.role} window`, () => this.#find(target));
   }
 
-  /** Waits until nothing like it can be seen any more. */
+  /** Waits until it is gone. */
   async miss(target: Target): Promise<void> {
     await until(
       `${describe(target)} to leave the ${this.role} window`,
@@ -46,7 +46,7 @@ export class AppWindow {
     );
   }
 
-  /** Puts the pointer on the target, and waits until it rests there, can be used, and the window takes the mouse. */
+  /** Moves the pointer to the target, and waits until that stands still, is enabled and would get a click. */
   async pointAt(target: Target): Promise<void> {
     let before = '';
     let pointed = '';
@@ -54,7 +54,7 @@ export class AppWindow {
       const place = await this.#find(target, true);
       const now = JSON.stringify(place);
       if (place && now === pointed) return this.takesMouse();
-      // It may go on while the hand is on its way.
+      // The target can move on while the pointer is on its way, so the next round checks again.
       if (place && now === before) {
         await this.#hand.move(middle(place));
         pointed = now;
@@ -64,7 +64,7 @@ export class AppWindow {
     });
   }
 
-  /** The application may want clicks for longer than the desktop has sent them here. */
+  /** Whether clicks reach the window. The application asks for them a little before the desktop delivers them. */
   async takesMouse(): Promise<boolean> {
     return !(await this.report()).clickThrough && (await this.#hand.touchesWindow());
   }
@@ -74,32 +74,32 @@ export class AppWindow {
     const before = await this.#heard(button);
     await this.#hand.click(button);
     if (before === null) return;
-    // Whatever is asked next would overtake the click on its way to a busy page, and perhaps scroll away what it is for.
+    // On a busy page, the next call would overtake the click, and could scroll its target away.
     await until('the page to hear the click', async () => (await this.#heard(button)) !== before);
-    // Something else has come under the pointer in the last moment: a user tries again.
+    // Something else came under the pointer in the last moment.
     const isMissed = await this.evaluate<boolean>('window.heard?.isMeant === false').catch(() => false);
     if (isMissed) await this.click(target, button);
   }
 
-  /** How many clicks have come to the page; null when it is another one by now. A menu takes the end of a right one. */
+  /** Clicks that the page has got, or null after it was replaced. Of a right click, the menu gets the release. */
   #heard(button: Button): Promise<number | null> {
     return this.evaluate<number | null>(`window.heard?.${button === 'left' ? 'pointerup' : 'pointerdown'}`).catch(
       () => null,
     );
   }
 
-  /** Replaces what stands in a field. */
+  /** Replaces the text of a field. */
   async fill(target: Target, text: string): Promise<void> {
     await this.click(target);
     await this.#hand.key('ctrl+a');
     await this.#hand.type(text);
-    // A page takes its keys one by one, and a click that follows would overtake them.
+    // A page handles keys one by one, and the next click would overtake them.
     await until(`"${text}" to stand there`, () =>
       this.evaluate(`document.activeElement.value === ${JSON.stringify(text)}`),
     );
   }
 
-  /** Runs in the page. Promises are awaited; the answer comes as JSON. */
+  /** Evaluates JavaScript in the page. Promises are awaited, and the result comes as JSON. */
   evaluate<Answer>(expression: string): Promise<Answer> {
     return this.#driver.call('evaluate', { window: this.role, expression }) as Promise<Answer>;
   }
@@ -120,7 +120,7 @@ export class AppWindow {
     await writeFile(path, Buffer.from(png, 'base64'));
   }
 
-  /** Where it is on the screen. Undefined while the window changes its size: its page still has places of before. */
+  /** Its place on the screen, or null. Undefined while the window is resized and its page has the old layout. */
   async #find(target: Target, isForClick = false): Promise<Rectangle | null | undefined> {
     const wanted = target instanceof RegExp ? { pattern: target.source, flags: target.flags } : target;
     const { found, size } = await this.evaluate<{ found: Rectangle | null; size: [number, number] }>(
@@ -134,7 +134,7 @@ export class AppWindow {
     return { ...found, x: found.x + x + frame.x, y: found.y + y + frame.y };
   }
 
-  /** Only the pointer knows where on the screen the page of a framed window begins. */
+  /** Nothing but a mouse event tells where the page begins within a framed window. */
   async #measureFrame(): Promise<Point> {
     if (!framedRoles.includes(this.role)) return { x: 0, y: 0 };
     let heard: Point | undefined;
@@ -148,7 +148,7 @@ export class AppWindow {
       () => {},
     );
     let part = 0.4;
-    // A busy page listens only after a while.
+    // Moves to and fro, since a busy page starts to listen only after a while.
     const page = await until(`the ${this.role} window to feel the pointer`, async () => {
       const { x, y, width, height } = await this.bounds();
       part = 1 - part;

@@ -1,6 +1,6 @@
 /**
- * A user who chats, deletes, clears and changes the history mode without end, until somebody pulls the plug. Each start
- * first looks whether everything is there that the run before had seen stored; what it misses goes to standard error.
+ * Chats, deletes, clears and changes the history mode without end, until the process is killed. Each start first checks
+ * that everything is there that the last run had stored, and reports what is missing on standard error.
  *
  * node test/plug/chatter.ts <folder> <seed>
  */
@@ -17,13 +17,13 @@ const modeFile = join(folder, 'mode');
 const diaryFile = join(folder, 'diary');
 const readIfThere = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : '');
 
-/** What was certainly stored, line by line; a line stands before the next step begins. */
+/** A line of the diary, which records what is certainly stored. Each is written before the next step begins. */
 type Note =
   | { stored: string; messages: number; chars: number }
   | { deleting: string }
-  /** From here on the whole history may be gone, or already is. */
+  /** Written before the history is cleared: from here on it may be gone. */
   | { losing: true }
-  /** From here on it is saved. */
+  /** From here on the history is saved again. */
   | { saving: true };
 const note = (line: Note) => appendFileSync(diaryFile, `${JSON.stringify(line)}\n`);
 
@@ -33,7 +33,7 @@ const random = (below: number) => {
   return state % below;
 };
 
-/** The pet always says the same, so that any beginning of a reply can be checked. */
+/** Every reply is a beginning of this text, so that an incomplete one can be checked too. */
 const tale = Array.from({ length: 3_000 }, (_, index) => `${index}绒🌱`).join(' ');
 const stream: StreamChat = async ({ signal }, onDelta) => {
   const length = 500 + random(12_000);

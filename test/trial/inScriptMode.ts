@@ -1,4 +1,4 @@
-/** Runs in the pet's own program and tries what its main process needs of it. */
+/** Runs in the program of the main process (Node, or Electron in script mode) and tries what that needs of it. */
 
 import { strictEqual } from 'node:assert';
 import { dirname, join } from 'node:path';

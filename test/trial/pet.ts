@@ -4,7 +4,7 @@ import { petProgram } from '../../scripts/setup.mjs';
 import { Driver, type WindowReport } from '../harness/driver.ts';
 import { until } from '../harness/until.ts';
 
-/** The pet on whatever desktop this is, with a driver and without a hand. */
+/** The pet on the desktop of this machine, controlled through its driver only: no mouse, no keyboard. */
 export class TriedPet {
   readonly #environment: NodeJS.ProcessEnv;
   readonly #socket: string;
@@ -17,7 +17,7 @@ export class TriedPet {
     this.#socket = socket;
   }
 
-  /** Electron may have to be fetched first. */
+  /** Takes minutes when Electron has to be fetched first. */
   async start(): Promise<void> {
     const program = spawn('node', petProgram, { env: this.#environment, stdio: ['ignore', 'pipe', 'pipe'] });
     this.#program = program;
@@ -33,7 +33,7 @@ export class TriedPet {
     await this.window('pet');
   }
 
-  /** The exit code. */
+  /** Returns the exit code. */
   async quit(): Promise<number | null> {
     const ended = once(this.#program!, 'close');
     await this.#call.call('quit', {});
@@ -46,7 +46,6 @@ export class TriedPet {
     this.#program?.kill();
   }
 
-  /** Waits until a window of this kind can be seen. */
   window(role: string): Promise<WindowReport> {
     return until(`a ${role} window`, async () => {
       const windows = await this.#call.call('windows', {});

@@ -1,6 +1,6 @@
 /**
- * The pet on a desktop that no test can bring along: what a program can find out is tried, the rest is asked of whoever
- * sits before it.
+ * Tries the pet on the desktop of this machine, for desktops that no test can start. What a program cannot see, it asks
+ * the person in front of the screen.
  */
 
 import { execFileSync } from 'node:child_process';
@@ -39,7 +39,7 @@ const pet = new TriedPet(
 
 const secret = 'Zwetschgenmus';
 
-/** In this order: each goes on where the last one ended. */
+/** Run in this order: each needs the state that the last one leaves. */
 const trials: Record<string, () => Promise<unknown>> = {
   'The pet comes': () => pet.start(),
 
@@ -59,7 +59,7 @@ const trials: Record<string, () => Promise<unknown>> = {
   'Its window goes where it is put, and keeps its size': async () => {
     const { width } = (await pet.window('pet')).bounds;
     for (let step = 1; step <= 20; step++) await pet.evaluate('pet', `api.moveWindow(${200 + step}, ${150 + step})`);
-    // When the pet says something, its window grows upwards.
+    // Only x is fixed: the window grows upwards when the pet says something.
     let seen: unknown;
     await until('the window', async () => {
       const { bounds } = await pet.window('pet');

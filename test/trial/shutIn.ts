@@ -1,4 +1,4 @@
-/** A child that was shut in tells what it can still reach. Its argument is a file that it must not read. */
+/** Runs with Node's permissions, and reports whether it can read its own script and a forbidden file (its argument). */
 
 import { readFileSync, writeSync } from 'node:fs';
 
