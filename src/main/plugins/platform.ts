@@ -26,8 +26,8 @@ import { CapabilityBroker, type CapabilityScope } from './capabilities/capabilit
 import { hostAdapters } from './capabilities/hostAdapters.ts';
 import { grantHostTargets } from './capabilities/hostTargets.ts';
 import { PluginEventBus } from './host/eventBus.ts';
-import { attachRemotePlugin } from './host/life.ts';
 import { PluginHost, type PluginHostOptions } from './host/pluginHost.ts';
+import { attachRemotePlugin } from './host/runtimeInstance.ts';
 
 export interface PluginPlatformGiven<Agent extends AgentEvent, Discovery, Application extends ApplicationEvent> {
   registry: ResolvedPluginRegistry;

@@ -17,42 +17,35 @@ export type FeatureRow = { [Name in FeatureName]: RowOf<Name> }[FeatureName];
  * that waits for a password delays only those that name it in `after`. An error costs only its own feature.
  */
 export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSequence, 'guard' | 'isStopping'>) {
-  interface Life {
+  interface ConnectedFeature {
     row: FeatureRow;
     feature: Feature<FeatureName>;
     started?: Promise<void>;
     ended?: Promise<void>;
   }
-  const lives: Life[] = [];
-  const all = (those: Life[], move: (life: Life) => Promise<void>) => Promise.all(those.map(move));
+  const connected: ConnectedFeature[] = [];
 
-  const start = (life: Life): Promise<void> => {
-    life.started ??= (async () => {
-      await all(
-        lives.filter(({ row }) => life.row.after?.includes(row.name)),
-        start,
-      );
-      if (!sequence.isStopping) await sequence.guard(life.row.name, () => life.feature.setReady?.());
+  const start = (entry: ConnectedFeature): Promise<void> => {
+    entry.started ??= (async () => {
+      await Promise.all(connected.filter(({ row }) => entry.row.after?.includes(row.name)).map(start));
+      if (!sequence.isStopping) await sequence.guard(entry.row.name, () => entry.feature.setReady?.());
     })();
-    return life.started;
+    return entry.started;
   };
-  const end = (life: Life): Promise<void> => {
-    life.ended ??= (async () => {
-      await all(
-        lives.filter(({ row }) => row.after?.includes(life.row.name)),
-        end,
-      );
-      await life.started;
-      await sequence.guard(life.row.name, () => life.feature.setActive(false));
+  const end = (entry: ConnectedFeature): Promise<void> => {
+    entry.ended ??= (async () => {
+      await Promise.all(connected.filter(({ row }) => row.after?.includes(entry.row.name)).map(end));
+      await entry.started;
+      await sequence.guard(entry.row.name, () => entry.feature.setActive(false));
     })();
-    return life.ended;
+    return entry.ended;
   };
 
   const connectAll = async (application: Application) => {
     for (const row of rows) {
       await sequence.guard(row.name, async () => {
         const feature = row.connect(application);
-        lives.push({ row, feature });
+        connected.push({ row, feature });
         await application.platform.connect(row.name, feature);
       });
     }
@@ -64,7 +57,7 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
         await application.platform.start();
       } catch (error) {
         // Features that were connected through plugins cannot be reached now. They are made again, without plugins.
-        await all(lives.splice(0), end);
+        await Promise.all(connected.splice(0).map(end));
         application.platform = withoutPlugins(application.platform.answering);
         application.resources = application.resources.withoutPlugins();
         await connectAll(application);
@@ -72,18 +65,18 @@ export function featureSteps(rows: readonly FeatureRow[], sequence: Pick<StartSe
       }
     });
     return async () => {
-      await all(lives, end);
+      await Promise.all(connected.map(end));
       await application.platform.end();
     };
   };
-  const startFeatures: StartStep<Application> = async () => void (await all(lives, start));
+  const startFeatures: StartStep<Application> = async () => void (await Promise.all(connected.map(start)));
   /** Resolves as soon as the feature runs, or is known to be off or to have failed. */
   const whenStarted = async (application: Application, name: FeatureName): Promise<void> => {
-    const life = lives.find(({ row }) => row.name === name);
-    if (!life) return;
-    await start(life);
+    const entry = connected.find(({ row }) => row.name === name);
+    if (!entry) return;
+    await start(entry);
     await application.platform.complete();
-    await life.feature.whenSettled?.();
+    await entry.feature.whenSettled?.();
   };
   return { connectFeatures, startFeatures, whenStarted };
 }

@@ -11,9 +11,9 @@ export function petIsDrawn({ pet }: { pet: Pick<PetWindowController, 'getPetWind
   const window = pet.getPetWindow();
   if (!window || window.isVisible()) return Promise.resolve();
   return new Promise((resolve) => {
-    const calm = systemClock.after(patienceMs, resolve);
+    const stopWaiting = systemClock.after(patienceMs, resolve);
     window.on('ready-to-show', () => {
-      calm();
+      stopWaiting();
       resolve();
     });
   });

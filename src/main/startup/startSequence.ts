@@ -73,11 +73,11 @@ export class StartSequence {
   async #endAll(): Promise<void> {
     const ended = Promise.all([...this.#ends.map(({ name, end }) => this.guard(name, end)), this.#running]);
     const { promise: tooLate, resolve } = Promise.withResolvers<void>();
-    const calm = this.#clock.after(patienceMs, () => {
+    const stopWaiting = this.#clock.after(patienceMs, () => {
       this.#log.logError('main.shutdownTimedOut', new Error('Some steps did not end'), { steps: [...this.#busy] });
       resolve();
     });
     await Promise.race([ended, tooLate]);
-    calm();
+    stopWaiting();
   }
 }

@@ -4,10 +4,10 @@ import { together } from '../../shared/emitter.ts';
 import { systemDisk } from '../base/disk.ts';
 import { pluginAssetScheme } from '../characterImages/pluginAssetProtocolHandler.ts';
 import { TrayMenu } from '../menus/trayMenu.ts';
-import { answerWindows, letPagesIn } from './answerWindows.ts';
 import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
+import { answerPageCalls, registerPageCalls } from './pageCalls.ts';
 import { goThroughProxy } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
@@ -64,16 +64,16 @@ const trayStep = ({ whenStarted }: ReturnType<typeof featureSteps>): StartStep<A
     };
   };
 
-const bringFetchedPluginsBack: StartStep<Application> = (application) => {
+const startFetchedPlugins: StartStep<Application> = (application) => {
   void application.platform.complete();
 };
 
 /** Earlier versions left the folder readable for other users. A folder that somebody has chosen stays as it is. */
-const closeUserData: StartStep<Application> = ({ desktop, run }) => {
+const restrictUserData: StartStep<Application> = ({ desktop, run }) => {
   if (!run.environment.VANTREL_USER_DATA_DIR) systemDisk.setMode(desktop.app.getPath('userData'), 0o700);
 };
 
-const tellOfMissingSandbox: StartStep<Application> = ({ desktop, log }) => {
+const logMissingSandbox: StartStep<Application> = ({ desktop, log }) => {
   if (desktop.app.hasSandbox()) return;
   console.error('This system does not let pages and plugins run in a sandbox.');
   log.logInfo('app.withoutSandbox');
@@ -89,18 +89,18 @@ export function startSteps(sequence: StartSequence): StartStep<Application>[] {
   const features = featureSteps(featureRows, sequence);
   return [
     setProxy,
-    closeUserData,
+    restrictUserData,
     serveCharacterImages,
-    answerWindows,
+    registerPageCalls,
     // Before the features: the page loads while they are connected.
     showPet,
     features.connectFeatures,
-    letPagesIn,
+    answerPageCalls,
     putPetDownForSleep,
     trayStep(features),
-    tellOfMissingSandbox,
+    logMissingSandbox,
     lookForUpdates,
-    bringFetchedPluginsBack,
+    startFetchedPlugins,
     features.startFeatures,
   ];
 }

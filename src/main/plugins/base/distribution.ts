@@ -55,18 +55,18 @@ export function buildDistributionManifest(
 ): readonly DistributionEntry[] {
   const unowned = new Map<string, PluginManifest>();
   for (const manifest of manifests) {
-    if (unowned.has(manifest.id)) throw broken('DUPLICATE_PLUGIN', manifest.id, '插件清单 ID 重复');
+    if (unowned.has(manifest.id)) throw invalid('DUPLICATE_PLUGIN', manifest.id, '插件清单 ID 重复');
     unowned.set(manifest.id, manifest);
   }
   const entries = new Map<string, DistributionEntry>();
   const ownedRoots = new Set<string>();
   for (const owned of ownership) {
-    if (entries.has(owned.id)) throw broken('DUPLICATE_PLUGIN', owned.id, '插件分发清单 ID 重复');
+    if (entries.has(owned.id)) throw invalid('DUPLICATE_PLUGIN', owned.id, '插件分发清单 ID 重复');
     const manifest = unowned.get(owned.id);
-    if (!manifest) throw broken('UNKNOWN_PLUGIN', owned.id, '分发清单包含未知插件');
+    if (!manifest) throw invalid('UNKNOWN_PLUGIN', owned.id, '分发清单包含未知插件');
     assertOwnershipEntry(owned);
     if (owned.bundledResourceRoots.some((root) => ownedRoots.has(root))) {
-      throw broken('INVALID_OWNERSHIP', owned.id, '同一资源目录不能归属多个插件');
+      throw invalid('INVALID_OWNERSHIP', owned.id, '同一资源目录不能归属多个插件');
     }
     for (const root of owned.bundledResourceRoots) ownedRoots.add(root);
     assertDelivery(manifest, owned.stage);
@@ -74,16 +74,16 @@ export function buildDistributionManifest(
     entries.set(owned.id, distributionEntry(manifest, owned));
     unowned.delete(owned.id);
   }
-  for (const id of unowned.keys()) throw broken('MISSING_PLUGIN', id, '现有插件没有分发归属');
+  for (const id of unowned.keys()) throw invalid('MISSING_PLUGIN', id, '现有插件没有分发归属');
   for (const { id, sharedResourceConsumers = [] } of ownership) {
     if (sharedResourceConsumers.some((consumer) => consumer === id || !entries.has(consumer))) {
-      throw broken('INVALID_OWNERSHIP', id, '共享资源消费者必须是另一个已知插件');
+      throw invalid('INVALID_OWNERSHIP', id, '共享资源消费者必须是另一个已知插件');
     }
   }
   return deepFreeze([...entries.values()]);
 }
 
-const broken = (...said: ConstructorParameters<typeof FirstPartyPluginDistributionError>) =>
+const invalid = (...said: ConstructorParameters<typeof FirstPartyPluginDistributionError>) =>
   new FirstPartyPluginDistributionError(...said);
 
 export function assertOwnershipEntry(entry: PluginOwnershipEntry): void {
@@ -95,7 +95,7 @@ export function assertOwnershipEntry(entry: PluginOwnershipEntry): void {
     retainedData.every((item) => item !== '' && item === item.trim()) &&
     [retainedData, sharedResourceConsumers, paths].every((list) => new Set(list).size === list.length) &&
     paths.every(isSourcePath);
-  if (!isSound) throw broken('INVALID_OWNERSHIP', entry.id, '插件代码与资源归属路径不合法');
+  if (!isSound) throw invalid('INVALID_OWNERSHIP', entry.id, '插件代码与资源归属路径不合法');
 }
 
 const isSourcePath = (path: string) =>
@@ -106,13 +106,13 @@ const isSourcePath = (path: string) =>
 function assertDelivery(manifest: PluginManifest, stage: string): void {
   const { id, required, disableable, bundled } = manifest;
   if (required && (disableable || !bundled || stage !== 'core')) {
-    throw broken('INVALID_DELIVERY', id, '必装插件必须保持随应用安装');
+    throw invalid('INVALID_DELIVERY', id, '必装插件必须保持随应用安装');
   }
   if (!required && (!disableable || stage === 'core')) {
-    throw broken('INVALID_DELIVERY', id, '可选插件必须允许独立分发与停用');
+    throw invalid('INVALID_DELIVERY', id, '可选插件必须允许独立分发与停用');
   }
   if (!['core', 'g8.3', 'g8.4', 'g8.5'].includes(stage)) {
-    throw broken('INVALID_STAGE', id, '插件迁移阶段不在冻结范围内');
+    throw invalid('INVALID_STAGE', id, '插件迁移阶段不在冻结范围内');
   }
 }
 
@@ -122,9 +122,9 @@ function assertDependencies(
 ): void {
   for (const dependency of dependencies.required) {
     const entry = earlier.get(dependency);
-    if (!entry) throw broken('INVALID_DEPENDENCY', id, '必需依赖必须在当前插件之前迁移');
+    if (!entry) throw invalid('INVALID_DEPENDENCY', id, '必需依赖必须在当前插件之前迁移');
     if (required && entry.delivery !== 'bundled-required') {
-      throw broken('INVALID_DEPENDENCY', id, '必装插件不能依赖可选远程插件');
+      throw invalid('INVALID_DEPENDENCY', id, '必装插件不能依赖可选远程插件');
     }
   }
 }
@@ -153,6 +153,6 @@ export function requireDistributionEntry(
   entries: readonly DistributionEntry[] = builtinDistributionManifest,
 ): DistributionEntry {
   const entry = entries.find(({ id }) => id === pluginId);
-  if (!entry) throw broken('UNKNOWN_PLUGIN', pluginId, '没有受信的第一方插件分发条目');
+  if (!entry) throw invalid('UNKNOWN_PLUGIN', pluginId, '没有受信的第一方插件分发条目');
   return entry;
 }

@@ -42,11 +42,11 @@ export function hostAdapters({ features, agents, clock, log }: HostAdaptersGiven
       if (isLate) log.logError('plugins.featureFailed', error, { feature: name, active });
     });
     await new Promise<void>((resolve, reject) => {
-      const forget = clock.after(patienceMs, () => {
+      const stopWaiting = clock.after(patienceMs, () => {
         isLate = true;
         resolve();
       });
-      done.then(() => resolve(), reject).finally(forget);
+      done.then(() => resolve(), reject).finally(stopWaiting);
     });
   };
 

@@ -82,7 +82,7 @@ export class PluginProcess {
   /** Pending answers, by the id of the request. "spawn" and "exit" are awaited in the same way. */
   readonly #awaited = new Map<string, Pick<PromiseWithResolvers<unknown>, 'resolve' | 'reject'>>();
   readonly #stopListening: Off;
-  readonly #heard = { since: 0, messages: 0 };
+  readonly #received = { since: 0, messages: 0 };
   #isSpawned: boolean;
   #isOver = false;
 
@@ -90,19 +90,19 @@ export class PluginProcess {
     this.#given = given;
     const { process } = given;
     this.#isSpawned = process.pid !== undefined;
-    const gone = (complaint: string, cause?: unknown) =>
+    const exitError = (complaint: string, cause?: unknown) =>
       this.#isSpawned
         ? failure('PROCESS_EXITED', '插件宿主连接已结束', cause)
         : failure('SPAWN_FAILED', complaint, cause);
     this.#stopListening = together(
-      process.on('message', (message) => this.#hear(message)),
+      process.on('message', (message) => this.#receive(message)),
       process.on('spawn', () => this.#awaited.get('spawn')?.resolve(null)),
       process.on('exit', () => {
         const awaited = this.#awaited.get('exit');
         if (awaited) awaited.resolve(null);
-        else this.#fail(gone('插件宿主启动前退出'));
+        else this.#fail(exitError('插件宿主启动前退出'));
       }),
-      process.on('error', (error) => this.#fail(gone('插件宿主启动失败', error))),
+      process.on('error', (error) => this.#fail(exitError('插件宿主启动失败', error))),
     );
   }
 
@@ -157,20 +157,20 @@ export class PluginProcess {
   async #wait(id: string, complaint: string, turns = 1): Promise<unknown> {
     const { timeoutMs, clock } = this.#given;
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    const forget = clock.after(timeoutMs * turns, () => reject(failure('PROTOCOL_TIMEOUT', complaint)));
+    const stopWaiting = clock.after(timeoutMs * turns, () => reject(failure('PROTOCOL_TIMEOUT', complaint)));
     this.#awaited.set(id, { resolve, reject });
     try {
       return await promise;
     } finally {
-      forget();
+      stopWaiting();
       this.#awaited.delete(id);
     }
   }
 
-  #hear(said: unknown): void {
+  #receive(raw: unknown): void {
     try {
       this.#assertNoFlood();
-      const message = messageSchema.parse(toBoundedJson(said, maxMessageBytes));
+      const message = messageSchema.parse(toBoundedJson(raw, maxMessageBytes));
       if (message.type === 'response') this.#settle(message);
       else void this.#serve(message);
     } catch (error) {
@@ -179,11 +179,11 @@ export class PluginProcess {
   }
 
   #assertNoFlood(): void {
-    const heard = this.#heard;
+    const received = this.#received;
     const now = this.#given.clock.now();
-    if (Math.abs(now - heard.since) >= 1000) Object.assign(heard, { since: now, messages: 0 });
-    heard.messages++;
-    if (heard.messages > maxMessages) throw new Error('Too many messages');
+    if (Math.abs(now - received.since) >= 1000) Object.assign(received, { since: now, messages: 0 });
+    received.messages++;
+    if (received.messages > maxMessages) throw new Error('Too many messages');
   }
 
   /** An answer that comes too late is ignored. */

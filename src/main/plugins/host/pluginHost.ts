@@ -9,7 +9,7 @@ import { PluginError } from '../base/pluginError.ts';
 import type { ResolvedPluginRegistry } from '../base/registry.ts';
 import type { PluginErrorCode, PluginHostSnapshot, PluginRuntime, PluginRuntimeStatus } from '../base/runtime.ts';
 import type { PluginEventBus } from './eventBus.ts';
-import { createLife, type Life, type LifeGiven } from './life.ts';
+import { createRuntimeInstance, type RuntimeInstance, type RuntimeInstanceGiven } from './runtimeInstance.ts';
 
 export type PluginHostCode =
   'PLUGIN_NOT_FOUND' | 'PLUGIN_NOT_DISABLEABLE' | 'INVALID_STATE' | 'DEPENDENTS_ACTIVE' | 'HOST_STOPPED';
@@ -35,7 +35,7 @@ export interface PluginHostOptions {
   initiallyInactivePluginIds?: readonly string[];
 }
 
-export interface PluginHostGiven<Capabilities> extends LifeGiven<Capabilities> {
+export interface PluginHostGiven<Capabilities> extends RuntimeInstanceGiven<Capabilities> {
   registry: ResolvedPluginRegistry;
   eventBus: Pick<PluginEventBus, 'scope' | 'disposePlugin'>;
   capabilityBroker: { scope(pluginId: string): Capabilities; revokePlugin(pluginId: string): void };
@@ -49,7 +49,7 @@ type Hook = keyof PluginRuntime<unknown>;
 interface Entry<Capabilities> {
   readonly manifest: PluginManifest;
   status: PluginRuntimeStatus;
-  life?: Life<Capabilities>;
+  instance?: RuntimeInstance<Capabilities>;
 }
 
 const shortestHookTimeoutMs = 10;
@@ -203,10 +203,10 @@ export class PluginHost<Capabilities> {
   async #start(entry: Entry<Capabilities>): Promise<void> {
     if (!this.#hasAllDependencies(entry)) return this.#fail(entry, 'DEPENDENCY_UNAVAILABLE');
     const isReady =
-      entry.life !== undefined ||
+      entry.instance !== undefined ||
       (await this.#guard(entry, async () => {
-        entry.life = createLife(this.#given, entry.manifest);
-        await this.#call(entry.life, 'register');
+        entry.instance = createRuntimeInstance(this.#given, entry.manifest);
+        await this.#call(entry.instance, 'register');
       }));
     if (isReady) await this.#move(entry, 'activating', 'activate', 'active');
   }
@@ -228,7 +228,7 @@ export class PluginHost<Capabilities> {
     after: PluginLifecycleState,
   ): Promise<void> {
     this.#set(entry, during);
-    if (await this.#guard(entry, () => this.#call(entry.life, hook))) this.#set(entry, after);
+    if (await this.#guard(entry, () => this.#call(entry.instance, hook))) this.#set(entry, after);
   }
 
   /** Runs a step of a plugin. Returns false when it has failed. */
@@ -260,26 +260,26 @@ export class PluginHost<Capabilities> {
   }
 
   /** Rejects when the hook takes too long. The hook learns from the context's signal that its plugin has ended. */
-  #call(life: Life<Capabilities> | undefined, hook: Hook): Promise<void> {
+  #call(instance: RuntimeInstance<Capabilities> | undefined, hook: Hook): Promise<void> {
     return new Promise((resolve, reject) => {
       const stopWaiting = this.#clock.after(this.#hookTimeoutMs, () => reject(new PluginHookTimeoutError(hook)));
-      const run = async () => void (await life?.runtime[hook]?.(life.context));
+      const run = async () => void (await instance?.runtime[hook]?.(instance.context));
       run().finally(stopWaiting).then(resolve, reject);
     });
   }
 
   async #dispose(entry: Entry<Capabilities>): Promise<void> {
-    const { life, manifest } = entry;
-    if (!life) return;
+    const { instance, manifest } = entry;
+    if (!instance) return;
     try {
-      await this.#call(life, 'dispose');
+      await this.#call(instance, 'dispose');
     } catch (error) {
       this.#given.log.logError('plugins.disposeFailed', error, { pluginId: manifest.id });
     }
-    life.ending.abort();
+    instance.abortController.abort();
     this.#given.eventBus.disposePlugin(manifest.id);
     this.#given.capabilityBroker.revokePlugin(manifest.id);
-    entry.life = undefined;
+    entry.instance = undefined;
   }
 
   #set(entry: Entry<Capabilities>, state: PluginLifecycleState, errorCode?: PluginErrorCode): void {

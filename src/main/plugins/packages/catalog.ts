@@ -114,10 +114,10 @@ export function verifyCatalog(
 ): VerifiedCatalog {
   const { keyId, signature } = parseCatalogSignatureFile(signatureBytes);
   const trusted = trust.catalogSigningKeys.get(keyId);
-  if (!trusted) throw doubt('UNTRUSTED_CATALOG_SIGNER', null, '官方插件目录签名者不属于宿主固定信任根');
+  if (!trusted) throw refusal('UNTRUSTED_CATALOG_SIGNER', null, '官方插件目录签名者不属于宿主固定信任根');
   const key = importEd25519PublicKey(trusted.publicKey);
   if (!isSignedBy(key, catalogSignedMessage(keyId, catalogBytes), signature)) {
-    throw doubt('CATALOG_SIGNATURE_INVALID', null, '官方插件目录 Ed25519 签名无效');
+    throw refusal('CATALOG_SIGNATURE_INVALID', null, '官方插件目录 Ed25519 签名无效');
   }
   const catalog = parsePluginCatalog(catalogBytes, trust.now, trust.entries);
   for (const entry of catalog.plugins) pinnedPackageSigner(entry, trust.packageSigningKeys);
@@ -129,7 +129,7 @@ export function verifyCatalog(
   });
 }
 
-const doubt = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
+const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
   new FirstPartyRemoteDistributionError(...said);
 
 export function parseCatalogSignatureFile(bytes: Uint8Array): { keyId: string; signature: Buffer } {
@@ -137,7 +137,7 @@ export function parseCatalogSignatureFile(bytes: Uint8Array): { keyId: string; s
     const { keyId, signature } = catalogSignatureSchema.parse(parseCanonicalJson(decodeUtf8(bytes), 'not canonical'));
     return { keyId, signature: decodeSignature(signature) };
   } catch (error) {
-    throw doubt('INVALID_SIGNATURE', null, '官方插件目录独立签名文件无效', error);
+    throw refusal('INVALID_SIGNATURE', null, '官方插件目录独立签名文件无效', error);
   }
 }
 
@@ -147,10 +147,10 @@ export function pinnedPackageSigner(
 ): TrustedSigningKey {
   const key = packageSigningKeys.get(signerKeyId);
   if (key?.allowedPluginIds.includes(id)) return key;
-  throw doubt('PACKAGE_SIGNER_UNAUTHORIZED', id, '插件目录指定的包签名者没有该插件的精确授权');
+  throw refusal('PACKAGE_SIGNER_UNAUTHORIZED', id, '插件目录指定的包签名者没有该插件的精确授权');
 }
 
-const broken = (...said: ConstructorParameters<typeof FirstPartyPluginDistributionError>) =>
+const invalid = (...said: ConstructorParameters<typeof FirstPartyPluginDistributionError>) =>
   new FirstPartyPluginDistributionError(...said);
 
 /** Checks everything but the signature. */
@@ -159,14 +159,14 @@ export function parsePluginCatalog(
   now: number,
   entries: readonly DistributionEntry[] = builtinDistributionManifest,
 ): PluginCatalog {
-  if (bytes.length > catalogLimits.maxBytes) throw broken('CATALOG_TOO_LARGE', null, '插件目录超过允许的大小');
+  if (bytes.length > catalogLimits.maxBytes) throw invalid('CATALOG_TOO_LARGE', null, '插件目录超过允许的大小');
   const { success, data: catalog, error } = catalogSchema.safeParse(readCatalog(bytes));
-  if (!success) throw broken('INVALID_CATALOG', null, '插件目录字段或插件清单不符合冻结合同', error);
+  if (!success) throw invalid('INVALID_CATALOG', null, '插件目录字段或插件清单不符合冻结合同', error);
   assertCurrent(catalog, now);
   const seen = new Set<string>();
   for (const entry of catalog.plugins) {
     const { id } = entry.manifest;
-    if (seen.has(id)) throw broken('DUPLICATE_PLUGIN', id, '插件目录中存在重复插件');
+    if (seen.has(id)) throw invalid('DUPLICATE_PLUGIN', id, '插件目录中存在重复插件');
     seen.add(id);
     assertReviewed(entry, entries);
   }
@@ -181,14 +181,14 @@ function readCatalog(bytes: Uint8Array): unknown {
     text = decodeUtf8(bytes);
     value = JSON.parse(text);
   } catch (error) {
-    throw broken('INVALID_CATALOG', null, '插件目录不是有效的 UTF-8 JSON', error);
+    throw invalid('INVALID_CATALOG', null, '插件目录不是有效的 UTF-8 JSON', error);
   }
   try {
     canonical = canonicalizeJcs(value);
   } catch (error) {
-    throw broken('INVALID_CATALOG', null, '插件目录不能规范化', error);
+    throw invalid('INVALID_CATALOG', null, '插件目录不能规范化', error);
   }
-  if (canonical !== text) throw broken('CATALOG_NOT_CANONICAL', null, '插件目录必须使用 RFC 8785 规范格式');
+  if (canonical !== text) throw invalid('CATALOG_NOT_CANONICAL', null, '插件目录必须使用 RFC 8785 规范格式');
   return value;
 }
 
@@ -196,26 +196,26 @@ function assertCurrent({ generatedAt, expiresAt }: PluginCatalog, now: number): 
   const [from, until] = [generatedAt, expiresAt].map((text) => {
     const time = Date.parse(text);
     if (Number.isNaN(time) || new Date(time).toISOString() !== text) {
-      throw broken('INVALID_CATALOG', null, '插件目录时间必须是规范 ISO 8601 UTC 格式');
+      throw invalid('INVALID_CATALOG', null, '插件目录时间必须是规范 ISO 8601 UTC 格式');
     }
     return time;
   }) as [number, number];
   if (!Number.isFinite(now) || until <= from || until - from > catalogLimits.maxLifetimeMs) {
-    throw broken('INVALID_CATALOG', null, '插件目录生效时间或有效期不合法');
+    throw invalid('INVALID_CATALOG', null, '插件目录生效时间或有效期不合法');
   }
-  if (from > now + catalogLimits.maxClockSkewMs) throw broken('CATALOG_NOT_YET_VALID', null, '插件目录尚未生效');
-  if (until <= now) throw broken('CATALOG_EXPIRED', null, '插件目录已过期');
+  if (from > now + catalogLimits.maxClockSkewMs) throw invalid('CATALOG_NOT_YET_VALID', null, '插件目录尚未生效');
+  if (until <= now) throw invalid('CATALOG_EXPIRED', null, '插件目录已过期');
 }
 
 function assertReviewed(entry: PluginCatalogEntry, entries: readonly DistributionEntry[]): void {
   const { manifest, manifestSecurityProfileSha256, artifact } = entry;
   const reviewed = requireDistributionEntry(manifest.id, entries);
   if (reviewed.delivery !== 'remote-optional') {
-    throw broken('INVALID_DELIVERY', manifest.id, '必装内核不能通过远程目录分发');
+    throw invalid('INVALID_DELIVERY', manifest.id, '必装内核不能通过远程目录分发');
   }
   const profile = computeManifestSecurityProfile(manifest);
   if (profile !== manifestSecurityProfileSha256 || profile !== reviewed.targetManifestSecurityProfileSha256) {
-    throw broken('CATALOG_SECURITY_PROFILE_CHANGED', manifest.id, '远程插件权限、依赖或安装策略偏离已审核合同');
+    throw invalid('CATALOG_SECURITY_PROFILE_CHANGED', manifest.id, '远程插件权限、依赖或安装策略偏离已审核合同');
   }
   assertPluginArtifactUrl(artifact.url, manifest.id, manifest.version, artifact.sha256, entries);
 }
@@ -228,7 +228,7 @@ export function pluginArtifactUrl(
 ): string {
   const { delivery } = requireDistributionEntry(pluginId, entries);
   if (delivery !== 'remote-optional' || !isSemver(version) || !sha256Digest.safeParse(sha256).success) {
-    throw broken('INVALID_ARTIFACT_IDENTITY', pluginId, '插件制品身份不合法');
+    throw invalid('INVALID_ARTIFACT_IDENTITY', pluginId, '插件制品身份不合法');
   }
   return `${pluginDistributionBaseUrl}packages/${pluginId}/${version}/${sha256}${packageExtension}`;
 }
@@ -242,9 +242,9 @@ export function assertPluginArtifactUrl(
 ): string {
   const expected = pluginArtifactUrl(pluginId, version, sha256, entries);
   const parsed = URL.parse(url);
-  if (!parsed) throw broken('INVALID_ARTIFACT_URL', pluginId, '插件下载地址无效');
+  if (!parsed) throw invalid('INVALID_ARTIFACT_URL', pluginId, '插件下载地址无效');
   if (url !== expected || parsed.href !== expected) {
-    throw broken('INVALID_ARTIFACT_URL', pluginId, '插件下载地址不属于受信的固定来源');
+    throw invalid('INVALID_ARTIFACT_URL', pluginId, '插件下载地址不属于受信的固定来源');
   }
   return expected;
 }

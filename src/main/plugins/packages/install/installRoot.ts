@@ -30,7 +30,7 @@ export class InstallRoot {
   /** Our own operations wait for each other here. The lock, which refuses instead, is for other processes. */
   readonly #queue = new SerialQueue();
   /** What was logged already: each problem is logged once a run. */
-  readonly #told = new Set<string>();
+  readonly #reported = new Set<string>();
 
   constructor(given: InstallRootGiven) {
     this.#given = given;
@@ -39,7 +39,7 @@ export class InstallRoot {
 
   folderOf(pluginId: string): PluginFolder {
     const { trustedKeys, disk } = this.#given;
-    return new PluginFolder(join(this.#plugins, pluginId), pluginId, { trustedKeys, disk, tell: this.#tell });
+    return new PluginFolder(join(this.#plugins, pluginId), pluginId, { trustedKeys, disk, report: this.#report });
   }
 
   /**
@@ -47,9 +47,9 @@ export class InstallRoot {
    */
   async read(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     return this.#queue.run(async () => {
-      const found = await this.#look(pluginId);
+      const found = await this.#inspect(pluginId);
       if (found.leftovers.length || this.#findDiscarded().length) {
-        await this.#whileLocked(() => this.folderOf(pluginId).recover()).catch(this.#tell);
+        await this.#whileLocked(() => this.folderOf(pluginId).recover()).catch(this.#report);
       }
       return found.snapshot;
     });
@@ -68,7 +68,7 @@ export class InstallRoot {
       await ensurePrivateInstallDirectory(this.#given.rootDirectory, this.#given.disk);
       await ensurePrivateInstallDirectory(this.#plugins, this.#given.disk);
       return this.#whileLocked(async () => {
-        const found = await this.#look(pluginId).catch(async (damage) => {
+        const found = await this.#inspect(pluginId).catch(async (damage) => {
           if (!replacesDamaged) throw damage;
           await this.remove(pluginId);
           return nothingFound;
@@ -86,17 +86,17 @@ export class InstallRoot {
     await this.#removeDiscarded();
   }
 
-  async #look(pluginId: string): Promise<FoundPlugin> {
+  async #inspect(pluginId: string): Promise<FoundPlugin> {
     this.#logStrangers();
     try {
-      return await this.folderOf(pluginId).look();
+      return await this.folderOf(pluginId).inspect();
     } catch (cause) {
       const path = join(this.#plugins, pluginId);
       const damage =
         cause instanceof PluginInstallV1Error
           ? cause
           : new PluginInstallV1Error('INSTALLED_STATE_INVALID', '已安装插件不可读', { cause, path });
-      this.#tell(damage);
+      this.#report(damage);
       throw damage;
     }
   }
@@ -135,15 +135,15 @@ export class InstallRoot {
     for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
       if (entry.isDirectory() && dottedNamePattern.test(entry.name)) continue;
       const path = join(this.#plugins, entry.name);
-      this.#tell(new PluginInstallV1Error('INSTALLED_STATE_INVALID', '插件安装根目录包含未知条目', { path }));
+      this.#report(new PluginInstallV1Error('INSTALLED_STATE_INVALID', '插件安装根目录包含未知条目', { path }));
     }
   }
 
-  readonly #tell = (error: unknown): void => {
+  readonly #report = (error: unknown): void => {
     const { path, message, cause } = error as { path?: string; message?: string; cause?: unknown };
     const what = `${message} ${path}`;
-    if (this.#told.has(what)) return;
-    this.#told.add(what);
+    if (this.#reported.has(what)) return;
+    this.#reported.add(what);
     this.#given.log.logError('plugins.installFolderDamaged', error, { path, reason: cause });
   };
 }

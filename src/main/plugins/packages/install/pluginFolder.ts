@@ -40,7 +40,7 @@ interface Given {
   trustedKeys: TrustedSigningKeys;
   disk: PatientDisk;
   /** Logs damaged and unknown files that do not stop the operation. */
-  tell(error: PluginInstallV1Error): void;
+  report(error: PluginInstallV1Error): void;
 }
 
 const transient = /^\.(staging-[0-9a-f-]{36}|(state|transaction)-[0-9a-f-]{36}\.tmp)$/;
@@ -58,7 +58,7 @@ export class PluginFolder {
   readonly #journal: string;
   readonly #trustedKeys: TrustedSigningKeys;
   readonly #disk: PatientDisk;
-  readonly #tell: Given['tell'];
+  readonly #report: Given['report'];
 
   constructor(path: string, id: string, given: Given) {
     this.#id = id;
@@ -67,11 +67,11 @@ export class PluginFolder {
     this.#journal = join(path, 'transaction.json');
     this.#trustedKeys = given.trustedKeys;
     this.#disk = given.disk;
-    this.#tell = given.tell;
+    this.#report = given.report;
   }
 
   /** Changes nothing. Throws when the version in use is damaged. */
-  async look(): Promise<FoundPlugin> {
+  async inspect(): Promise<FoundPlugin> {
     if (!statusOf(this.#path)) return nothingFound;
     assertRealFolder(this.#path);
     const journal = readCanonicalStateFile(this.#journal, installTransactionSchema, 'RECOVERY_FAILED');
@@ -91,7 +91,7 @@ export class PluginFolder {
   }
 
   async recover(): Promise<FoundPlugin> {
-    const found = await this.look();
+    const found = await this.inspect();
     await this.clean(found);
     return found;
   }
@@ -167,7 +167,7 @@ export class PluginFolder {
       previousInstallId === null
         ? null
         : await read(previousInstallId).catch((error) => {
-            this.#tell(error);
+            this.#report(error);
             return null;
           });
     return deepFreeze({ schemaVersion: installerSchemaVersion, pluginId: this.#id, generation, current, previous });
@@ -180,7 +180,7 @@ export class PluginFolder {
       ...names.filter((name) => !isExpected(name) && !transient.test(name)).map((name) => [name]),
       ...versions.filter((name) => !uuidV4Pattern.test(name)).map((name) => ['versions', name]),
     ];
-    for (const stranger of strangers) this.#tell(this.#invalid('插件安装目录包含未知条目', ...stranger));
+    for (const stranger of strangers) this.#report(this.#invalid('插件安装目录包含未知条目', ...stranger));
     if (!state && !strangers.length) return [this.#path];
     const kept = [state?.currentInstallId, state?.previousInstallId];
     return [

@@ -15,7 +15,7 @@ import type { Application } from './application.ts';
 import type { StartStep } from './startSequence.ts';
 
 /** Registers the handlers for calls of the pages. Calls wait until all features are connected. */
-export const answerWindows: StartStep<Application> = (application) => {
+export const registerPageCalls: StartStep<Application> = (application) => {
   const { desktop, log, config, windows, framedWindows, pet, push, features, getLanguage } = application;
   const openSettingsWindow = framedWindows.openSettingsWindow.bind(framedWindows);
   const hidePet = petHider({ desktop, getLanguage, hidePetWindow: () => pet.hidePetWindow() });
@@ -64,7 +64,7 @@ export const answerWindows: StartStep<Application> = (application) => {
 };
 
 /** News is passed on before the first call is answered, so that a page misses none after its first question. */
-export const letPagesIn: StartStep<Application> = ({ features, push, connected }) => {
+export const answerPageCalls: StartStep<Application> = ({ features, push, connected }) => {
   forwardFeatureEvents(features, push);
   connected.resolve();
 };

@@ -3,36 +3,36 @@ import type { PluginRuntime, PluginRuntimeContext } from '../base/runtime.ts';
 import type { PluginStorageManager } from '../base/storage.ts';
 import type { PluginEventBus } from './eventBus.ts';
 
-export interface LifeGiven<Capabilities> {
+export interface RuntimeInstanceGiven<Capabilities> {
   runtimeFactory: (manifest: PluginManifest) => PluginRuntime<Capabilities>;
   eventBus: Pick<PluginEventBus, 'scope'>;
   storageManager: Pick<PluginStorageManager, 'scope'>;
   capabilityBroker: { scope(pluginId: string): Capabilities };
 }
 
-/** The runtime of a plugin, with the context of its hooks. `ending` aborts the context's signal. */
-export interface Life<Capabilities> {
+/** The runtime of a plugin, with the context of its hooks. `abortController` is behind the context's signal. */
+export interface RuntimeInstance<Capabilities> {
   runtime: PluginRuntime<Capabilities>;
   context: PluginRuntimeContext<Capabilities>;
-  ending: AbortController;
+  abortController: AbortController;
 }
 
-export function createLife<Capabilities>(
-  { runtimeFactory, eventBus, storageManager, capabilityBroker }: LifeGiven<Capabilities>,
+export function createRuntimeInstance<Capabilities>(
+  { runtimeFactory, eventBus, storageManager, capabilityBroker }: RuntimeInstanceGiven<Capabilities>,
   manifest: PluginManifest,
-): Life<Capabilities> {
+): RuntimeInstance<Capabilities> {
   const { id, permissions, dataSchemaVersion } = manifest;
   const runtime: unknown = runtimeFactory(manifest);
   if (typeof runtime !== 'object' || runtime === null) throw new Error('plugin runtime factory 返回无效');
-  const ending = new AbortController();
+  const abortController = new AbortController();
   const context = Object.freeze({
     manifest,
-    signal: ending.signal,
+    signal: abortController.signal,
     events: eventBus.scope(id),
     storage: permissions.includes('storage.namespaced') ? storageManager.scope(id, dataSchemaVersion) : undefined,
     capabilities: capabilityBroker.scope(id),
   });
-  return { runtime, context, ending };
+  return { runtime, context, abortController };
 }
 
 /**
@@ -40,12 +40,12 @@ export function createLife<Capabilities>(
  * plugin host knows nothing of it.
  */
 export async function attachRemotePlugin<Capabilities>(
-  given: LifeGiven<Capabilities>,
+  given: RuntimeInstanceGiven<Capabilities>,
   manifest: PluginManifest,
 ): Promise<() => Promise<void>> {
-  const { runtime, context, ending } = createLife(given, manifest);
+  const { runtime, context, abortController } = createRuntimeInstance(given, manifest);
   const end = async () => {
-    ending.abort();
+    abortController.abort();
     await runtime.dispose?.(context);
   };
   try {
