@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { systemClock } from '../../shared/clock.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import { pluginServer } from '../base/releaseSettings.ts';
@@ -18,33 +18,32 @@ import type { PluginHostServices } from '../plugins/platform.ts';
 import { PluginLifecycle } from './pluginLifecycle.ts';
 
 const folderOf = (userDataDirectory: string, name = '') => join(userDataDirectory, 'plugin-distribution', name);
-const migrationStorage = (userDataDirectory: string, surroundings: { clock: Clock; log: Log }) =>
-  new PluginStorageManager({ rootDirectory: folderOf(userDataDirectory), ...surroundings }).scope(
-    'host.first-party-plugin-upgrade',
-    1,
-  );
+const storageIn = (rootDirectory: string, log: Log) =>
+  new PluginStorageManager({ rootDirectory, clock: systemClock, log });
+const migrationStorage = (userDataDirectory: string, log: Log) =>
+  storageIn(folderOf(userDataDirectory), log).scope('host.first-party-plugin-upgrade', 1);
 
-/** Before the first start leaves any other trace. */
+/** Notes that this is no upgrade. Has to come before the first log file, by which later starts see an earlier one. */
 export const rememberFirstStart = (userDataDirectory: string, log: Log): Promise<void> =>
-  rememberFreshInstall(migrationStorage(userDataDirectory, { clock: systemClock, log }));
+  rememberFreshInstall(migrationStorage(userDataDirectory, log));
 
 interface Given {
   desktop: Pick<Desktop, 'app' | 'utilityProcess'>;
   registry: ResolvedPluginRegistry;
   log: Log;
   lifecycle: Omit<ConstructorParameters<typeof PluginLifecycle>[0], 'readInstalledPlugin' | 'log' | 'getServices'>;
-  /** Of the plugin host that there is at the moment. */
+  /** The services of the current plugin host. "Retry" in the plugin center makes a new one. */
   getServices(): PluginHostServices | undefined;
 }
 
-/** The plugins that the user fetches, each in a process of its own. Only a build with keys has any. */
+/**
+ * Sets up the fetched plugins: those that are downloaded, each in a process of its own. Only a build with signing keys
+ * has any.
+ */
 export function fetchPlugins(given: Given): ProductPluginDistribution {
   const { desktop, registry, log, getServices } = given;
   const { app, utilityProcess } = desktop;
   const userDataDirectory = app.getPath('userData');
-  const surroundings = { clock: systemClock, log };
-  const storageIn = (folder: string) =>
-    new PluginStorageManager({ rootDirectory: folderOf(userDataDirectory, folder), ...surroundings });
   const host = { appVersion: app.getVersion(), platform: process.platform as 'darwin' | 'linux' | 'win32' };
   const keys = signingKeysOf(pluginServer);
   const installer = new PluginInstaller({
@@ -54,7 +53,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
     log,
   });
   const supervisor = new ExternalPluginSafetySupervisor({
-    storage: storageIn('safety'),
+    storage: storageIn(folderOf(userDataDirectory, 'safety'), log),
     log,
     resolveBroker: () => {
       const services = getServices();
@@ -65,7 +64,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
   const hostEntryPath = join(app.getAppPath(), 'resources/plugin-host-v1.mjs');
   const processSpawner = new ExternalPluginProcessSpawner(utilityProcess);
   const shared = {
-    storage: storageIn('lifecycle'),
+    storage: storageIn(folderOf(userDataDirectory, 'lifecycle'), log),
     ...{ hostEntryPath, processSpawner },
     safetySupervisor: supervisor,
     installer,
@@ -103,7 +102,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
   return distribution;
 }
 
-/** Whoever had all plugins in the application before gets back what was in use. */
+/** After an upgrade from a version that came with all plugins: downloads and starts those that were in use. */
 export function bringBackPlugins(given: {
   userDataDirectory: string;
   registry: ResolvedPluginRegistry;
@@ -113,14 +112,14 @@ export function bringBackPlugins(given: {
   log: Log;
 }): FirstPartyPluginUpgradeMigration {
   const { userDataDirectory, registry, service, distribution, hasPriorLaunch, log } = given;
-  /** The plugin center answers what cannot be done; here it has to fail. */
+  /** `PluginRegistryService` returns its failures. The migration needs them thrown. */
   const done = async (action: ReturnType<PluginRegistryService['installPlugin']>, refusal: string) => {
     const result = await action;
     if (!result.ok) throw Object.assign(new Error(refusal), { code: result.errorCode });
   };
   const migration = new FirstPartyPluginUpgradeMigration({
     ...{ registry, hasPriorLaunch, clock: systemClock },
-    storage: migrationStorage(userDataDirectory, { clock: systemClock, log }),
+    storage: migrationStorage(userDataDirectory, log),
     distribution: {
       overview: () => distribution.overview(),
       installation: (manifest) => distribution.installation(manifest),

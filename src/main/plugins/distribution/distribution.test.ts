@@ -22,17 +22,17 @@ class LocalPluginLifecycleV1Error extends CodedError<string> {
   override readonly name = 'LocalPluginLifecycleV1Error';
 }
 
-/** What lies on the disk of one machine, from one start to the next. */
+/** The disk of one machine, which stays the same from one start to the next. */
 class Machine {
   readonly installed = new Map<
     string,
     { version: string; previous: string | null; enabled: boolean; adopted: boolean }
   >();
   readonly damaged = new Set<string>();
-  /** Which step of which plugin fails, and how. */
+  /** Errors of single steps, by "step plugin". */
   readonly troubles = new Map<string, Error>();
   readonly offered = new Map([archive, chat, wechat].map((id) => [id, '0.5.0']));
-  /** What a version may do, where that is not what the application knows. */
+  /** Permissions of plugins, where they are not those that the application knows. */
   readonly permissions = new Map<string, PluginManifest['permissions']>();
   readonly heard: string[] = [];
   #running = new Set<string>();
@@ -242,7 +242,7 @@ test('at the next start each plugin comes back by itself, and one that does not 
   }
   machine.heard.length = 0;
   await first.distribution.shutdown();
-  // WeChat answers through the chat.
+  // WeChat requires the chat, so it stops first.
   expect(machine.heard.splice(0)).toEqual([`${wechat} stopped`, `${chat} stopped`, `${archive} stopped`]);
 
   machine.troubles.set(`restore ${archive}`, new Error('It does not start'));
@@ -258,7 +258,7 @@ test('at the next start each plugin comes back by itself, and one that does not 
   await distribution.setEnabled(chat, true);
   expect(card(chat)).toMatchObject({ state: 'active', canEnable: false, failedOperation: null });
   expect(card(archive).state).toBe('failed');
-  // With a new plugin host all get another chance.
+  // With a new plugin host, failed plugins start again.
   await distribution.reconnect();
   expect(machine.heard).toContain(`${wechat} active`);
   expect(card(archive)).toMatchObject({ state: 'active', errorCode: null });
@@ -286,7 +286,7 @@ test('a plugin with damaged files can be installed anew and removed, whatever wa
   await distribution.install(archive);
   expect(card(archive)).toMatchObject({ state: 'installed-disabled', errorCode: null, canEnable: true });
 
-  // What runs ends when its files turn out to be damaged.
+  // A running plugin is stopped when its files are found to be damaged.
   machine.damaged.add(chat);
   machine.troubles.set(`disable ${chat}`, new Error('Nobody knows what is installed'));
   machine.heard.length = 0;
@@ -318,7 +318,7 @@ test('without keys nothing of this exists', async () => {
   await expect(distribution.refreshCatalog()).rejects.toMatchObject({ code: 'DISTRIBUTION_UNCONFIGURED' });
 });
 
-/** A user whose application fetches its plugins for the first time. */
+/** The first start of a version that downloads its plugins. */
 function upgrade(given: { hasPriorLaunch: boolean; disabled?: string[] }) {
   const machine = new Machine();
   for (const id of remotePluginIds) machine.offered.set(id, '0.5.0');

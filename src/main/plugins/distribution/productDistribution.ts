@@ -22,21 +22,21 @@ interface Catalog {
   readonly plugins: readonly { readonly manifest: PluginManifest }[];
 }
 
-/** What brings plugins from their maker, and keeps them on the disk. */
+/** Downloads plugins, and keeps them on the disk. */
 export interface PluginSource {
   readonly remote: {
     refreshCatalog(): Promise<Catalog>;
     downloadAndInstall(pluginId: string): Promise<PluginInstallResult>;
   };
   readonly installer: {
-    /** Fails for one whose files are damaged. */
+    /** Throws for a plugin whose files are damaged. */
     readInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null>;
     discardDamaged(pluginId: string): Promise<void>;
     rollbackToPrevious(pluginId: string, currentInstallId: string): Promise<PluginRollbackResult | null>;
-    /** Within the operation each plugin is read once. */
+    /** Within the operation, the files of each plugin are read once. */
     lookOnce<Result>(operation: () => Promise<Result>): Promise<Result>;
   };
-  /** Processes that begin while other plugins are still being started. */
+  /** Starts the processes of the next plugins ahead, while others are still being started. */
   readonly processes: {
     prepare(installed: InstalledPluginSnapshot): void;
     /** Ends those that no plugin has taken. */
@@ -44,25 +44,28 @@ export interface PluginSource {
   };
   lifecycleFor(
     entry: DistributionEntry,
-    /** Who has signed its package. */
+    /** The key that has signed its package. */
     signer: { readonly keyId: string; readonly publicKeySha256: string },
   ): LocalPluginLifecycle;
 }
 
-/** A process takes longer to begin than to be told what to do. More of them would keep the processor from the pet. */
+/**
+ * How many processes start ahead: a process takes longer to begin than the plugin in it. More of them would take the
+ * processor from the pet.
+ */
 const processesAhead = 3;
 
 interface Given {
   registry: Pick<ResolvedPluginRegistry, 'plugins' | 'orderedPluginIds'>;
-  /** None in a build without keys, in which all plugins come with the application. */
+  /** Undefined in a build without signing keys, in which all plugins come with the application. */
   source: PluginSource | undefined;
-  /** Gives a plugin that runs its place in the application, and takes it away from one that does not. */
+  /** Connects a plugin that runs with the application, and disconnects one that does not. */
   onPluginLifecycleChanged(pluginId: string, lifecycle: LocalPluginLifecycleSnapshot): Promise<void>;
   log: Pick<Log, 'logError'>;
   entries?: readonly DistributionEntry[];
 }
 
-/** The plugins that the user fetches: where each of them stands, and all that can be done with it. */
+/** The plugins that can be fetched: their states, and all that the user can do with them. */
 export class ProductPluginDistribution implements PluginDistribution {
   readonly #given: Given;
   readonly #entries: ReadonlyMap<string, DistributionEntry>;
@@ -104,9 +107,9 @@ export class ProductPluginDistribution implements PluginDistribution {
 
   // ------------------------------------------------------------------- with the application
 
-  /** Starts what the user has left switched on. Each plugin is for itself: one that fails says so on its card. */
+  /** Starts the plugins that the user has left switched on. One that fails is shown as failed, and stops no other. */
   async initialize(): Promise<void> {
-    // How all of them stand is known before the first has started.
+    // The states of all plugins are known before the first one starts.
     await this.#forEach(this.#fetched(), (entry) => this.#find(entry));
     const wanted = this.#fetched().filter(({ id }) => this.#recordOf(id).snapshot?.enabled);
     await this.#forEach(this.#fetched(), async (entry) => {
@@ -118,7 +121,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     this.#given.source?.processes.dismiss();
   }
 
-  /** There is a new plugin host, in which what runs needs its place. Whatever has failed gets another chance. */
+  /** Connects the running plugins with a new plugin host. Those that have failed start again. */
   async reconnect(): Promise<void> {
     await this.#forEach(this.#fetched(), async (entry) => {
       const { id } = entry;
@@ -136,7 +139,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     this.#hasEnded = true;
   }
 
-  /** Whatever a plugin needs ends after it. All of them stay switched on. */
+  /** Ends each plugin before those that it requires. All of them stay switched on. */
   async shutdown(): Promise<void> {
     await this.#forEach(this.#fetched().reverse(), async ({ id }) => {
       const { lifecycle, snapshot } = this.#recordOf(id);
@@ -144,7 +147,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** Its process has ended by itself, and with it all that it was for. */
+  /** Called when the process of a plugin has ended by itself. Disconnects the plugin. */
   hostFailed(pluginId: string): Promise<void> {
     return this.#queue.run(async () => {
       const { lifecycle } = this.#recordOf(pluginId);
@@ -154,7 +157,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** Its files have just been checked. None when there are none. */
+  /** Checks all files of the plugin. Null when it is not installed. */
   async readVerifiedInstalledPlugin(pluginId: string): Promise<InstalledPluginSnapshot | null> {
     const { source } = this.#given;
     if (!source) return null;
@@ -173,7 +176,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** In place of a damaged plugin as well. */
+  /** Also replaces a damaged plugin. */
   install(pluginId: string): Promise<void> {
     return this.#act(pluginId, 'install', async ({ remote }, entry) => {
       if (this.#recordOf(pluginId).snapshot?.installed) throw refusal('PLUGIN_ALREADY_INSTALLED', '官方插件已经安装');
@@ -196,7 +199,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     return this.#act(pluginId, 'rollback', async ({ installer }, entry) => {
       const { currentInstallId } = this.#requireDisabled(pluginId);
       const previous = (await installer.readInstalledPlugin(pluginId))?.previous;
-      // What may do other things than this release has reviewed would not start, so the newer version stays.
+      // A version with other permissions than this release has reviewed would not start, so the newer one stays.
       const canReturn =
         previous && computeManifestSecurityProfile(previous.manifest) === entry.targetManifestSecurityProfileSha256;
       const result =
@@ -206,7 +209,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** One that is on and does not run is tried again. */
+  /** A plugin that is switched on but does not run is started again. */
   setEnabled(pluginId: string, enabled: boolean): Promise<void> {
     return this.#act(pluginId, enabled ? 'enable' : 'disable', async (_, { id }) => {
       const { lifecycle, snapshot: before } = this.#recordOf(id);
@@ -217,7 +220,7 @@ export class ProductPluginDistribution implements PluginDistribution {
         else if (before.hostState !== 'active') await lifecycle.restoreEnabled({ isByHand: true });
         await this.#follow(id, await lifecycle.snapshot());
       } catch (error) {
-        // Whatever it has left half-way is taken away, and its card tells how it stands.
+        // The plugin may have changed before the error, so the application follows its new state.
         await this.#guard(id, async () => this.#follow(id, await lifecycle.snapshot()));
         throw error;
       }
@@ -249,7 +252,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     }
   }
 
-  /** A catalog holds for a day, and the pet runs for longer. */
+  /** Downloads a new catalog if needed: one is valid for a day, and the pet runs for longer. */
   async #fetch(remote: PluginSource['remote'], pluginId: string): Promise<InstalledPluginSnapshot> {
     try {
       return (await remote.downloadAndInstall(pluginId)).snapshot;
@@ -260,7 +263,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     }
   }
 
-  /** One action after the other: the lifecycles share a file. */
+  /** Runs one operation at a time, since the lifecycles of all plugins share a file. */
   #act(
     pluginId: string,
     operation: DistributionOperation,
@@ -291,7 +294,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** What lies on the disk, and what the user wants of it. */
+  /** Reads what is installed, and whether the user has switched it on. */
   async #find(entry: DistributionEntry): Promise<void> {
     const { id } = entry;
     const installed = await this.readVerifiedInstalledPlugin(id);
@@ -307,7 +310,7 @@ export class ProductPluginDistribution implements PluginDistribution {
         const installed = await installer.readInstalledPlugin(id);
         if (installed) processes.prepare(installed);
       } catch {
-        // What is wrong shows when it is started.
+        // The same error comes again when the plugin is started.
       }
     }
   }
@@ -317,20 +320,20 @@ export class ProductPluginDistribution implements PluginDistribution {
     if (!lifecycle || !snapshot) return;
     try {
       if (snapshot.enabled) await lifecycle.restoreEnabled({ isByHand });
-      // An installation that was cut short left it without an owner.
+      // An interrupted installation has left a version that was never taken over.
       else if (!snapshot.adopted) await lifecycle.adoptInstalled();
     } finally {
       await this.#follow(id, await lifecycle.snapshot());
     }
   }
 
-  /** A new version of a plugin, switched off until the user wants it. */
+  /** Takes over a new version. It is off until the user switches it on. */
   async #adopt(entry: DistributionEntry, installed: InstalledPluginSnapshot): Promise<void> {
     this.#recordOf(entry.id).isDamaged = false;
     await this.#follow(entry.id, await this.#lifecycleOf(entry, installed).adoptInstalled());
   }
 
-  /** The application goes along with what the plugin does now. */
+  /** Connects or disconnects the plugin, depending on its state. */
   async #follow(pluginId: string, snapshot: LocalPluginLifecycleSnapshot): Promise<void> {
     const record = Object.assign(this.#recordOf(pluginId), { snapshot, isAtWork: false });
     await this.#given.onPluginLifecycleChanged(pluginId, snapshot);
@@ -346,7 +349,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     });
   }
 
-  /** What happens to one plugin costs no other. */
+  /** Logs an error and shows it in the plugin center, so that it stops no other plugin. */
   async #guard(pluginId: string, step: () => Promise<void>): Promise<void> {
     try {
       await step();
@@ -356,7 +359,10 @@ export class ProductPluginDistribution implements PluginDistribution {
     }
   }
 
-  /** Looks whether the files are damaged, against which trying again does not help. Such a plugin is stopped. */
+  /**
+   * Keeps the error for the plugin center, and checks whether the files are damaged: then trying again is no use, and
+   * the plugin is stopped.
+   */
   async #noteFailure(pluginId: string, operation: DistributionOperation, error: unknown): Promise<void> {
     const { source, onPluginLifecycleChanged, log } = this.#given;
     const record = Object.assign(this.#recordOf(pluginId), { failure: { operation, code: codeOf(error) } });
@@ -367,7 +373,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     const { snapshot: before, lifecycle } = record;
     Object.assign(record, { snapshot: undefined, isDamaged: true, isAtWork: false });
     if (before?.hostState !== 'active') return;
-    // It stops, and then finds that it cannot say what is installed.
+    // Throws after the process has ended, since it cannot read what is installed.
     await lifecycle?.shutdownEnabled().catch(() => {});
     await onPluginLifecycleChanged(pluginId, { ...before, enabled: false, hostState: 'stopped' }).catch((cause) =>
       log.logError('plugins.switchOffFailed', cause, { pluginId }),
@@ -393,7 +399,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   }
 
   #lifecycleOf(entry: DistributionEntry, { current }: InstalledPluginSnapshot): LocalPluginLifecycle {
-    // Whether signer and plugin fit is asked when it is started or adopted. Until then it can be removed at least.
+    // The signer is checked when the plugin is started or taken over. Until then it can at least be removed.
     const signer = { keyId: current.signerKeyId, publicKeySha256: current.signerPublicKeySha256 };
     const lifecycle = this.#requireSource().lifecycleFor(entry, signer);
     this.#recordOf(entry.id).lifecycle = lifecycle;

@@ -22,7 +22,7 @@ test.each(surroundings)(
       errorCode: null,
       hooks: expect.arrayContaining(['register', 'dispose']),
     });
-    // The end of a session reaches every process. The application ends its plugins by itself.
+    // At the end of a session these signals reach every process, but only the application ends its plugins.
     for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM']) process.kill(active.pid!, signal);
     expect(await host.pause()).toMatchObject({ state: 'paused' });
     await host.resume();
@@ -119,7 +119,7 @@ test('a plugin that does what all programs do finds everything in its place', as
   expect(told).toEqual([['invokeConversation', { names, isSame: true, beats: 4 }]]);
 });
 
-/** Processes end and answer late where others want the processor too. */
+/** Processes are slow to answer and to end on a busy machine. */
 const busy = { timeout: 10_000 };
 
 const endless = 'for (;;);';
@@ -198,7 +198,7 @@ test.each(surroundings)('within %s no plugin outlives the application, however t
   const ends: [string, string, (application: ChildProcess) => void][] = [
     ['a timer', 'setInterval(() => {}, 1000)', kill],
     ['a loop', loop, (application) => application.stdin!.end()],
-    // Only the system can end such a one.
+    // A process in a loop does not notice that the application is gone. Only the system's wall ends it.
     ...(wall ? [['a loop that nobody ends', loop, kill] satisfies (typeof ends)[number]] : []),
   ];
   for (const [name, work, end] of ends) {
@@ -227,7 +227,7 @@ test.each(surroundings)('within %s no plugin outlives the application, however t
   }
 });
 
-/** Each process that works in this folder. */
+/** The ids of all processes whose working directory is this folder. */
 const programsIn = (folder: string): string[] =>
   readdirSync('/proc').filter((entry) => {
     try {

@@ -15,7 +15,7 @@ interface Wanted {
 export class ExternalPluginProcessSpawner {
   readonly #processes: Pick<UtilityProcesses, 'fork'>;
   readonly #environment: Environment;
-  /** By the real folder of the package. */
+  /** Processes that no plugin has taken yet, by the real path of the package. */
   readonly #prepared = new Map<string, UtilityProcess>();
 
   constructor(processes: Pick<UtilityProcesses, 'fork'>, environment: Environment = process.env) {
@@ -23,14 +23,14 @@ export class ExternalPluginProcessSpawner {
     this.#environment = environment;
   }
 
-  /** Has the process of a plugin begin that starts soon. Nothing of the plugin runs in there before that. */
+  /** Starts the process for a plugin that will be started soon. None of the plugin's code runs before that. */
   prepare(wanted: Wanted): void {
     const packageDirectory = realpathSync(wanted.packageDirectory);
     if (this.#prepared.has(packageDirectory)) return;
     this.#prepared.set(packageDirectory, this.#fork({ ...wanted, packageDirectory }));
   }
 
-  /** Ends those that were prepared for nothing. */
+  /** Ends the processes that no plugin has taken. */
   dismiss(): void {
     for (const process of this.#prepared.values()) process.kill();
     this.#prepared.clear();

@@ -2,9 +2,9 @@ import { EventEmitter } from 'node:events';
 import { Socket } from 'node:net';
 
 /**
- * The code of a plugin lives among the same objects as the code that shuts it in, and as Node's own. Whoever can change
- * `Function.prototype.apply` sees what Node calls with it, and one of that is the way out. So a plugin finds the language
- * and little else, and what everybody shares stays as it is.
+ * The code of a plugin shares its objects with the code that shuts it in, and with Node's own. If it could change
+ * `Function.prototype.apply`, it would see what Node passes to that, and some of it leads out. So a plugin gets the
+ * language and little else, and cannot change shared objects.
  */
 
 const language = [
@@ -35,7 +35,9 @@ const fromNode = ['URL', 'URLSearchParams', 'TextEncoder', 'TextDecoder', 'queue
 
 const silent = () => {};
 
-/** Node's timers hang together, and lead to those of others. */
+/**
+ * Returns a number, as browsers do: Node's timer objects are linked with each other, and lead to those of other code.
+ */
 const timer =
   (start: typeof setTimeout | typeof setInterval) =>
   (callback: (...given: unknown[]) => void, delay?: number, ...given: unknown[]): number =>
@@ -51,10 +53,10 @@ const replaced: Record<string, unknown> = {
   clearInterval: clear,
 };
 
-/** From now on a plugin finds only what stands here. */
+/** Removes all globals but those above, for good. */
 export function hardenPluginGlobals(): void {
   const given = new Set([...language, ...fromNode]);
-  // Who only looks at what a name stands for may load Node's HTTP client, which then lies about for everybody.
+  // Goes by the names alone: reading some globals loads Node's HTTP client, which plugins could then reach.
   for (const name of Object.getOwnPropertyNames(globalThis)) {
     if (given.has(name)) Object.defineProperty(globalThis, name, { configurable: false, writable: false });
     else replaceGlobal(name, replaced[name]);
@@ -67,7 +69,7 @@ function replaceGlobal(name: string, value: unknown): void {
   Object.defineProperty(globalThis, name, { value, configurable: false, enumerable: false, writable: false });
 }
 
-/** No property leads to them, but every program can have them. */
+/** Examples of objects whose prototypes no property leads to, although every program can get them. */
 const hidden = () => [
   ...[
     (function* () {})(),
@@ -81,7 +83,7 @@ const hidden = () => [
 ];
 
 function lockSharedObjects(): void {
-  // Whatever this program hears and says goes through Node's events and sockets.
+  // All messages of this process go through Node's events and sockets.
   const own = [EventEmitter.prototype, Socket.prototype];
   const shared = new Set<object>([globalThis, ...own, ...hidden().map((example) => Object.getPrototypeOf(example))]);
   const add = (value: unknown) => {
@@ -105,7 +107,7 @@ function lock(object: object): void {
     Object.freeze(object);
     return;
   }
-  // What inherits from it keeps values of its own under the same names.
+  // Objects that inherit from it can still have values of their own under the same names.
   for (const [key, { value, writable, configurable, enumerable }] of propertiesOf(object)) {
     if (!writable || !configurable) continue;
     Object.defineProperty(object, key, { ...overridable(object, key, value), enumerable, configurable: false });
@@ -113,7 +115,7 @@ function lock(object: object): void {
   Object.seal(object);
 }
 
-/** A constant that those who inherit it can still replace for themselves, as in `object.toString = …`. */
+/** A constant that inheriting objects can still replace for themselves, as in `object.toString = …`. */
 const overridable = (owner: object, key: PropertyKey, constant: unknown): PropertyDescriptor => ({
   get: () => constant,
   set(this: object, value: unknown) {
