@@ -5,9 +5,9 @@ import type { Pen } from './pen.ts';
 
 /** Where the parts of a face are in a view. */
 export interface FacePlaces {
-  /** The viewer's left one has side -1; what is turned away is narrower than 1. */
+  /** `side` is -1 at the viewer's left. `narrow` is below 1 for an eye that is turned away. */
   eyes: readonly { at: Point; side: -1 | 1; narrow?: number }[];
-  /** From the side it lies at the front edge of the body and is cut off there. */
+  /** `atEdge`: in the side view, the edge of the body cuts it off. */
   mouth: { at: Point; atEdge?: boolean };
   cheeks: readonly Point[];
 }
@@ -22,7 +22,7 @@ export const fromTheFront = ({ eyes, mouth, cheeks }: CharacterFace): FacePlaces
 });
 
 export interface ViewOfCharacter {
-  /** What stands on the ground, and the axis that it bends about. */
+  /** The parts that stand on the ground, and the x of the axis that they bend about. */
   body: readonly Shape[];
   middle: number;
   face?: FacePlaces;
@@ -31,12 +31,12 @@ export interface ViewOfCharacter {
 
 export interface Character {
   id: CharacterId;
-  /** The pale edge round the figure, and the colour of the strokes where it hits the glass. */
+  /** The pale edge round the figure, and the colour of the strokes where it hits something. */
   rim: string;
   accent: string;
-  /** All that makes the outer edge of the neutral picture. */
+  /** The shapes that form the outer edge of the neutral picture. */
   outline: readonly Shape[];
-  /** Two points that tear at what hangs on them, and how quick it swings and how soon it calms down. */
+  /** Springs of the loose parts (`parts/follow.ts`): the two points that they hang on, their frequency and damping. */
   loose: { top: Point; side: Point; quick: number; calm: number };
   /** From the side the drawing faces right, from behind it is the mirror image of the front. */
   views: Record<'front' | 'side' | 'back', ViewOfCharacter>;

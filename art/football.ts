@@ -3,9 +3,9 @@ import type { CharacterId } from '../src/shared/values.ts';
 import type { Box } from './parts/shapes.ts';
 import type { Pose } from './pose.ts';
 
-/** The two on the pitch. Without a leg the hem has to kick: it swings out below, and the body leans back above. */
+/** The poses of a football match. Without legs, the hem kicks: it swings out below while the body leans back above. */
 
-/** The whole figure is smaller here, and its foot stands at 512, 850. */
+/** The frame that shows the figure at this scale, with its foot at 512, 850. */
 const pitch = (scale: number, ground: number): Box => [
   512 - 512 / scale,
   ground - 850 / scale,

@@ -2,7 +2,7 @@ import { path, type Shape, shape } from './parts/shapes.ts';
 import type { Pose } from './pose.ts';
 import { draw } from './rig.ts';
 
-/** A drawing as a part of a larger one. */
+/** Places a drawing within a larger one. */
 export const inset = (svg: string, x: number, y: number, width: number): string =>
   svg.replace(/width="\S+" height="\S+"/, `x="${x}" y="${y}" width="${width}" height="${width}" overflow="visible"`);
 

@@ -62,7 +62,7 @@ const lobes = [
   ...lobe(-20, 18, 200),
 ];
 const fin: Shape = [[340, 470], ray(104, 84), ...lobes, ray(-52, 104), ray(-84, 60), [340, 590]];
-/** Its root in full view. */
+/** The fin on the near side of the body, where its root is visible. */
 const nearFin: Shape = [ray(150, 34), ray(96, 70), ...lobes, ray(-62, 84), ray(-140, 36)];
 const finLit: Shape = [
   ray(-150, 60, true),
@@ -79,7 +79,7 @@ const ribs: Shape[] = [
   [ray(-2, 156), ray(1, 116), ray(5, 76)],
 ];
 
-/** To its place in another view. */
+/** Moves the fin to its place in another view. */
 const carried =
   (place: Point, degrees: number, size: number): Mover =>
   (x, y) =>

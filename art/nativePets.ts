@@ -3,7 +3,7 @@ import { characterOfNativePet, type NativePetId, nativePetIds } from '../src/sha
 import { defaultPetNames } from '../src/shared/values.ts';
 import { spriteSheet } from './sprites.ts';
 
-/** The packages in which the characters move into other applications. */
+/** The packages that bring the characters into other applications. */
 
 const version = '1.0.0';
 const descriptions: Readonly<Record<NativePetId, string>> = {

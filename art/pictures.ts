@@ -50,11 +50,11 @@ export const ambientClips: Record<CharacterAmbientMotionId, Record<CharacterId, 
   'sleepy-nod': sleepyNod,
 };
 
-/** What each path of the catalog shows. */
+/** The poses and clips of all pictures, by their path in the catalog. */
 export const stills = new Map<string, Still>();
 export const films = new Map<string, Film>();
 const still = (path: string, id: CharacterId, pose: Pose, size = 1024) => stills.set(path, { id, pose, size });
-/** Drawn anew with every move of the pet: as many pixels as the densest display shows of it, and no more. */
+/** The browser scales these again for every move of the pet, so they are no larger than on the densest display. */
 const petArtSize = filmSize * Math.max(...filmScales);
 const film = (path: string, id: CharacterId, clip: Clip) => films.set(path, { id, clip });
 
@@ -70,7 +70,7 @@ for (const id of knownCharacterIds) {
     film(reactions[reaction].animatedPath, id, clip);
     still(reactions[reaction].staticPath, id, stillOf(id, clip));
   }
-  // These play in the pet's own window only, and again and again.
+  // Repeated all the time in the pet's window, so they get few drawings.
   for (const motion of characterAmbientMotionIds)
     film(ambientMotions[motion].animatedPath, id, { ...ambientClips[motion][id], slow: 100 });
   still(restScreen.back, id, poses.back[id]);

@@ -50,7 +50,7 @@ export function contactSheet(): Promise<Buffer> {
   );
 }
 
-/** The two on the edge of a window: one after the pointer, the other after its peace. */
+/** The README's picture: both on the edge of a window, one leaping for the pointer, the other watching. */
 export function scene(): string {
   const ink = '#38213f';
   const text = (x: number, width: number, colour: string) =>

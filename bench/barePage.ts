@@ -1,7 +1,6 @@
 /**
- * What the pet is measured against: the same desktop host with the same picture
- * in the same window. Nothing stands behind it but this remote control, which is
- * not counted.
+ * The bare page that the pet is compared with: the same picture in the same window of the same desktop host. This
+ * process only controls it and is not counted.
  */
 import { join } from 'node:path';
 import { createLinuxDesktop } from '../src/shell/linux/index.ts';

@@ -1,15 +1,15 @@
 import type { Subject } from './subject.ts';
 
-/** One line of the table. Each has a small file of its own in `figures`. */
+/** A row of the table, measured for the pet and for the bare page. */
 export interface Figure {
   name: string;
   unit: string;
-  /** At most so much, or so many times what the bare page takes. */
+  /** Highest value, or highest ratio to the bare page. */
   goal: { value: number } | { ratio: number };
   measure(subject: Subject): Promise<number>;
 }
 
-/** A line about one feature by itself, for which no bare page has anything to show. */
+/** A row about one feature, which a bare page does not have. */
 export interface FeatureFigure {
   name: string;
   unit: string;

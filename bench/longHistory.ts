@@ -12,7 +12,7 @@ const conversations = 1_000;
 const turnsEach = 50;
 export const sentence = 'The little creature on the desktop tells a story about tea, rain and a very small boat. ';
 
-/** Where a flush costs nothing; what is measured lies on the disk. */
+/** In memory, where filling a database is quick. It is copied to the disk before anything is measured. */
 export const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
 const storage = new MemorySecrets();
@@ -21,7 +21,7 @@ const onLateFailure = (error: unknown) => {
 };
 const open = (directory: string) => openEncryptedHistory({ directory, storage, now: Date.now, onLateFailure });
 
-/** Appends a turn to a conversation, complete with its reply when there is one. */
+/** Appends a message and its reply to a conversation. Without `reply`, that stays incomplete. */
 export function appendTurn(history: ConversationRepository, id: string, at: number, reply?: string): void {
   const isNew = history.getConversation(id) === null;
   const [question, answer] = [`q-${id}-${at}`, `a-${id}-${at}`];
@@ -62,13 +62,13 @@ async function fill(): Promise<string> {
 
 let folder: Promise<string> | undefined;
 
-/** A history of 100,000 messages in 1,000 conversations, as somebody has it after years. It is made once a run. */
+/** A history of 100,000 messages in 1,000 conversations, as after years of use. Created once per run. */
 export async function openLongHistory(): Promise<ConversationRepository> {
   folder ??= fill();
   return (await open(join(await folder, 'chat'))).repository;
 }
 
-/** The chat on that history, with a model that says what it is told. */
+/** The chat service on that history, with a fake model provider. */
 export async function openLongChat() {
   folder ??= fill();
   const provider = await startFakeProvider();

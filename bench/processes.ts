@@ -1,4 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 
 /** The kernel counts processor time in hundredths of a second. */
 const ticksInASecond = 100;
@@ -7,15 +9,15 @@ const read = (path: string): string => {
   try {
     return readFileSync(path, 'utf8');
   } catch {
-    // Ended in the meantime.
+    // The process has ended in the meantime.
     return '';
   }
 };
 
-/** The fields after the program's name, which may hold blanks itself. */
+/** The fields of `stat` after the program's name, which can contain spaces. */
 const statistics = (pid: number): number[] => read(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ').map(Number);
 
-/** A process and all that it has started. */
+/** A process with all its descendants. */
 export function familyOf(pid: number): number[] {
   const all = readdirSync('/proc').map(Number).filter(Boolean);
   const family = new Set([pid]);
@@ -27,9 +29,8 @@ export function familyOf(pid: number): number[] {
 }
 
 /**
- * Megabytes that would be free if they ended and nobody else used their
- * libraries. The system's own proportional size would fall with every other
- * program that uses them too.
+ * Megabytes that these processes use, with all of their shared libraries. The kernel's proportional size (PSS) would be
+ * lower the more other programs use the same libraries.
  */
 export function memoryOf(pids: number[]): number {
   const sharedFiles = new Map<string, number>();
@@ -52,7 +53,13 @@ export function memoryOf(pids: number[]): number {
   return kilobytes / 1024;
 }
 
-/** Seconds of processor time so far. */
+/** Collects the garbage of this process, so that it does not count in the next measurement. */
+export function collectGarbage(): void {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+}
+
+/** Processor time so far, in seconds. */
 export function workOf(pids: number[]): number {
   const ticks = pids.map((pid) => {
     const fields = statistics(pid);
@@ -61,13 +68,13 @@ export function workOf(pids: number[]): number {
   return ticks.reduce((sum, each) => sum + each, 0) / ticksInASecond;
 }
 
-/** The same for one process together with all that it has started and seen end. */
+/** The same for one process and its children that have ended. */
 export const workWithChildrenOf = (pid: number): number =>
   statistics(pid)
     .slice(11, 15)
     .reduce((sum, each) => sum + each, 0) / ticksInASecond;
 
-/** Part of one core that they take while something goes on, in percent. */
+/** Load of these processes while `run` runs, in percent of one core. */
 export async function loadDuring(pids: number[], run: () => Promise<unknown>): Promise<number> {
   const [started, before] = [performance.now(), workOf(pids)];
   await run();

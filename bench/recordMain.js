@@ -1,5 +1,4 @@
-// Loaded into the main process before the application: notes how long its event
-// loop keeps others waiting, and how regularly it moves what it moves by itself.
+// Preloaded into the main process: records its event loop delay, and the intervals of the timers that move the pet.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';

@@ -1,4 +1,4 @@
-/** The milliseconds that it usually takes. Others use this machine too, so that the slowest runs say nothing of the pet. */
+/** Median time of a run, in milliseconds. */
 export function timeOf(run: (index: number) => unknown, runs = 200): number {
   const times = Array.from({ length: runs }, (_, index) => {
     const started = performance.now();

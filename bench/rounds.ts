@@ -3,7 +3,7 @@ import { reachFor, stateOf, untilAtRest } from '../test/harness/livingPet.ts';
 import { until } from '../test/harness/until.ts';
 import type { AppWindow } from '../test/harness/window.ts';
 
-/** Lifts the pet and lets it go: it plays the next of its games. Answers which, and what was seen of it. */
+/** Lifts the pet and lets it go, so that it plays its next game. Returns the game and the result of `watch`. */
 export async function playRound<Seen>(
   pet: Pet,
   window: AppWindow,

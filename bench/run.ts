@@ -1,5 +1,5 @@
 /**
- * `npm run bench`: what the pet costs, beside a bare page that shows the same, and how quick its features are.
+ * `npm run bench`: measures what the pet costs, compared with a bare page, and how quick its features are.
  * `npm run bench -- minute memory` measures only the figures whose names hold one of these words.
  */
 import type { FeatureFigure, Figure } from './figure.ts';
@@ -30,7 +30,7 @@ import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
 const figures: Figure[] = [
   ...[start, memory, quietMinute, roundTrip, windowMoves, eventLoopDelay],
-  // The pet sleeps after its ten minutes.
+  // In this order: after the ten quiet minutes the pet is asleep already.
   ...[quietMemory, sleepingMinute, playedMemory],
 ];
 const featureFigures: FeatureFigure[] = [
@@ -50,7 +50,7 @@ const row = (...cells: string[]) =>
   console.log(cells.map((cell, column) => (column ? cell.padStart(11) : cell.padEnd(24))).join(''));
 const say = (value: number, unit: string) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`;
 
-/** Writes the row of a figure. One that cannot be measured counts as missed, and costs no other one. */
+/** Prints the row of a figure. One that fails counts as missed, and the others go on. */
 async function write(
   { name, unit, goal }: Pick<Figure, 'name' | 'unit' | 'goal'>,
   measure: () => Promise<{ own: number; bare?: number }>,
@@ -72,7 +72,7 @@ async function write(
   }
 }
 
-/** The pet and the bare page, from the first figure on that needs them. */
+/** Started by the first figure that needs them, and kept for the next. */
 let subjects: [pet?: Subject, barePage?: Subject] = [];
 
 async function begin(): Promise<[pet: Subject, barePage: Subject]> {
@@ -94,7 +94,7 @@ async function end(): Promise<void> {
   }
 }
 
-// A figure that has failed may leave calls to a pet that is gone.
+// A failed figure can leave calls to a pet that has ended.
 process.on('unhandledRejection', () => {});
 
 const words = process.argv.slice(2).map((word) => word.toLowerCase());
@@ -107,7 +107,7 @@ for (const figure of figures.filter(isWanted)) {
     const [pet, barePage] = await begin();
     return { own: await figure.measure(pet), bare: await figure.measure(barePage) };
   });
-  // Nobody knows in which state a failure has left them.
+  // After a failure their state is unknown: the next figure starts new ones.
   if (!isMeasured) await end();
 }
 await end();

@@ -8,17 +8,17 @@ import { ageOf, familyOf } from './processes.ts';
 
 const beforeMain = { NODE_OPTIONS: `--import=${pathToFileURL(join(import.meta.dirname, 'recordMain.js'))}` };
 
-/** Something that is measured: the pet, or the bare page. Both live on the same kind of screen. */
+/** What is measured: the pet, or the bare page, each on a screen of its own. */
 export interface Subject {
   pet: Pet;
   screen: VirtualScreen;
-  /** The processes that count. */
+  /** Ids of the processes that are measured. */
   processes(): number[];
-  /** Starts it, and answers the milliseconds from its first process to its first picture on the screen. */
+  /** Starts it, and returns the milliseconds from its first process to its first picture on the screen. */
   start(): Promise<number>;
 }
 
-/** The screen, when nothing on it has changed for a while. */
+/** Waits until the screen no longer changes, and returns its picture. */
 function restingScreen(screen: VirtualScreen): Promise<Buffer> {
   let before: Buffer | undefined;
   const rests = async () => {
@@ -58,7 +58,7 @@ export async function choosePet(environment: Record<string, string> = {}): Promi
   );
 }
 
-/** Shows what the pet's window shows now. */
+/** A bare page with the present picture of the pet's window. */
 export async function chooseBarePage(model: Pet): Promise<Subject> {
   const screen = await startVirtualScreen();
   const pages = join(screen.folder, 'pages');
@@ -74,5 +74,5 @@ export async function chooseBarePage(model: Pet): Promise<Subject> {
 export const hasPet = async ({ pet }: Subject): Promise<boolean> =>
   (await pet.window('pet')).evaluate(`document.querySelector('.pet-root') !== null`);
 
-/** Takes the pointer away, which keeps a pet awake on which it rests. */
+/** Moves the pointer away, which would keep the pet awake. */
 export const leaveAlone = ({ pet }: Subject): Promise<void> => pet.hand.move({ x: 1, y: 1 });

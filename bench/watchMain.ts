@@ -9,7 +9,7 @@ interface MainRecord {
   frameInterval: number;
 }
 
-/** How the main process does while something goes on. */
+/** Reads what `recordMain.js` has recorded in the main process while `during` ran. */
 export async function watchMain({ pet, screen }: Subject, during: () => Promise<unknown>): Promise<MainRecord> {
   const file = join(screen.userData, 'main-record');
   await rm(file, { force: true });

@@ -1,4 +1,4 @@
-/** Leaves one conversation of 10,000 messages in the saved history of the screen on which it is started. */
+/** Writes a conversation of 10,000 messages into the user data of the screen on which it is started. */
 import { randomUUID } from 'node:crypto';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -5,18 +5,18 @@ import { join } from 'node:path';
 import { Hindrance, npm, root, run, say, setUp } from './setup.mjs';
 
 /**
- * Each lies in a folder of its own, since they are large and none of the project's business.
+ * Each is installed into a folder of its own: they are large, and no dependencies of the project.
  * @type {Record<string, { dependencies: Record<string, string>, pnpm?: object }>}
  */
 const agents = {
   codex: { dependencies: { '@openai/codex': '0.177.4' } },
   qwenwork: { dependencies: { '@qoder-ai/qodercli': '1.1.112' } },
-  // DeepSeek Harness manages its plugins with it.
+  // DeepSeek Harness installs its plugins with it.
   pnpm: { dependencies: { pnpm: '10.20.0' } },
   dsh: {
     dependencies: { '@deepseek-ai/dsh': '0.1.0-rc.8' },
     pnpm: {
-      // With newer ones its server ends at its start.
+      // With newer versions its server ends right after its start.
       overrides: {
         '@deepseek-ai/cordis': '4.0.1',
         '@deepseek-ai/cordis-plugin-hmr': '1.0.16',

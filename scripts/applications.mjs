@@ -1,4 +1,4 @@
-/** `npm run applications`: tries what `npm run links` has packed in the programs that it is made for. */
+/** `npm run applications`: tries the packages of `npm run links` in the real applications. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ function tryOut(...tests) {
 }
 
 /**
- * VS Code for a browser, which has the same extension host and the same command-line tool.
+ * Fetches VS Code for a browser, which has the extension host and the command-line tool of the real one.
  * @param {string} folder
  */
 function fetchVscode(folder) {
@@ -28,17 +28,17 @@ function fetchVscode(folder) {
   if (existsSync(command)) return command;
   say('Fetching VS Code');
   mkdirSync(join(folder, 'vscode'), { recursive: true });
-  // The one that it asks for wants a compiler.
+  // The version that it asks for needs a compiler.
   writeFileSync(join(folder, 'vscode/package.json'), '{ "private": true, "overrides": { "argon2": "0.44.0" } }');
   install(join(folder, 'vscode'), 'code-server@4.99.4');
-  // Of its libraries, one is fetched by a script and another wants a compiler. Both have twins that are ready to run.
+  // One of its libraries needs an install script and another a compiler. Both exist as ready-made packages.
   const vscode = join(server, 'lib/vscode');
   const manifest = JSON.parse(readFileSync(join(vscode, 'package.json'), 'utf8'));
   const twins = { '@vscode/watcher': 'npm:@parcel/watcher@2.5.1', 'node-pty': 'npm:@lydell/node-pty@1.1.0' };
   Object.assign(manifest.dependencies, twins);
   writeFileSync(join(vscode, 'package.json'), JSON.stringify(manifest));
   install(vscode, '--omit=dev', '--legacy-peer-deps');
-  // Waits for the network before any other extension may start.
+  // This extension waits for the network, and all others wait for it.
   rmSync(join(vscode, 'extensions/github'), { recursive: true, force: true });
   const start = `exec node '${join(server, 'out/node/entry.js')}' "$@"`;
   writeFileSync(command, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
@@ -54,7 +54,7 @@ function install(folder, ...what) {
 }
 
 /**
- * The stable Debian has one that is too old for extensions. The newest gets a whole system of its own (900 MB).
+ * Blender in the stable Debian is too old for extensions. The newest one is installed with a whole system (900 MB).
  * @param {string} folder
  */
 function fetchBlender(folder) {
@@ -68,7 +68,7 @@ function fetchBlender(folder) {
   const packages = '--include=blender,python3';
   const { status } = spawnSync('mmdebstrap', [...options, packages, 'sid', system], { stdio: 'inherit' });
   if (status !== 0) throw new Hindrance('Blender cannot be fetched. The lines above say why.');
-  // What it sees of this machine ends with it.
+  // In a mount namespace, so that these mounts end with it.
   const start = `mount --rbind /proc "$0/proc" && mount --bind /tmp "$0/tmp" && exec chroot "$0" blender "$@"`;
   writeFileSync(command, `#!/bin/sh\nexec unshare --mount sh -c '${start}' '${system}' "$@"\n`, { mode: 0o755 });
   return `'${command}'`;

@@ -13,7 +13,7 @@ import { pluginProgram } from './pluginProgram.ts';
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
 
-/** Obsidian evaluates it as a script, in a page that has the modules of Node. */
+/** Obsidian runs it as a CommonJS script, in a page with Node's modules. */
 export const obsidianPlugin: BuildOptions = {
   entryPoints: [join(root, 'links/obsidian/plugin.ts')],
   outfile: join(root, 'resources/obsidian-plugin/main.js'),
@@ -21,7 +21,7 @@ export const obsidianPlugin: BuildOptions = {
   platform: 'node',
   format: 'cjs',
   target: 'es2022',
-  // Old ones know Node's modules only by their plain names.
+  // Old versions of Obsidian do not know `node:` names.
   supported: { 'node-colon-prefix-import': false, 'node-colon-prefix-require': false },
   external: ['obsidian'],
   minifySyntax: true,
@@ -31,7 +31,7 @@ export const mainProgram = {
   entryPoints: [join(root, 'src/main/index.ts')],
   outdir: join(out, 'main'),
   bundle: true,
-  // A browser's host reads only its own part, and the desktop comes up before the rest is read.
+  // The browser's messaging host loads only its own part, and the desktop starts before the rest is loaded.
   splitting: true,
   platform: 'node',
   format: 'esm',
@@ -42,15 +42,15 @@ export const mainProgram = {
 } satisfies BuildOptions;
 
 export async function build(): Promise<void> {
-  // With a wrong key the pet would never appear.
+  // Throws for an invalid key, with which the application would not start.
   signingKeysOf(pluginServer);
-  // The parts are called after their content, so old ones would stay.
+  // File names contain a hash, so old files would stay.
   await rm(join(out, 'main'), { recursive: true, force: true });
   await Promise.all([
     esbuild(obsidianPlugin),
     esbuild(pluginProgram),
     esbuild(mainProgram),
-    // Agents start it at every step of their work, with whatever Node the pet has: the smaller the better.
+    // Agents start it at every step of their work, so it has to be small.
     esbuild({
       entryPoints: [join(root, 'src/main/agentRuntime/lifecycleHook/index.ts')],
       outfile: join(out, 'hooks/lifecycle-hook.cjs'),
@@ -69,7 +69,7 @@ export async function build(): Promise<void> {
       target: 'node20',
       minifySyntax: true,
     }),
-    // The page brings React along, and a loader that takes the module as what a function answers.
+    // The page provides React, and a loader that gets the module from a factory function.
     esbuild({
       entryPoints: { 'dsh-pet': join(root, 'src/renderer/src/dshPet/index.ts') },
       outdir: join(out, 'hooks'),
@@ -102,7 +102,7 @@ export async function build(): Promise<void> {
       format: 'iife',
       target: 'safari16',
     }),
-    // Electron reads it as a script, in the world of a page's bridge.
+    // A preload script of Electron, which has to be CommonJS.
     esbuild({
       entryPoints: [join(root, 'src/shell/electron/preload/index.ts')],
       outfile: join(out, 'electron/preload.js'),
@@ -113,7 +113,7 @@ export async function build(): Promise<void> {
     esbuild({
       entryPoints: Object.values(windowKinds).map(({ bridge }) => join(root, `src/bridges/${bridge}.ts`)),
       outdir: join(out, 'bridges'),
-      // Each bridge gets its own lines of the table, without the schemas.
+      // Puts only a bridge's own methods into it, without the schemas of the table.
       define: Object.fromEntries(
         windowRoles.map((role) => [`methodsOf.${windowKinds[role].bridge}`, JSON.stringify(bridgeMethods(role))]),
       ),

@@ -1,7 +1,7 @@
 /**
- * `npm run content -- TIME COMMIT` gives the built-in packs their ids, digests and records of origin, after a text in
- * `resources/content` or `src/shared/i18n/proactive.ts` was written anew. TIME is when the texts were approved, such as
- * 2027-01-01T10:00:00Z, COMMIT the one that holds the messages of the check-ins. The same two write the same bytes.
+ * `npm run content -- TIME COMMIT` updates the ids, digests and records of origin of the built-in packs, after a text
+ * in `resources/content` or `src/shared/i18n/proactive.ts` has changed. TIME is when the texts were approved, such as
+ * 2027-01-01T10:00:00Z, COMMIT the one with the messages of the check-ins. The same two give the same bytes.
  */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ const read = (family: string) => JSON.parse(readFileSync(pathOf(family), 'utf8')
 const identify = <Item extends object>(items: Item[], computeId: (item: Item) => string) =>
   items.map((item) => ({ ...item, id: computeId(item) }));
 
-/** What each moment's messages remind of, in their order. */
+/** What the messages of each moment remind of, in the order of `routineSceneFor`. */
 const reminderTypes: Readonly<Record<ProactiveMoment, readonly RoutineReminderType[]>> = {
   morning: ['meal', 'hydration', 'movement'],
   focus: ['vision_break', 'movement', 'short_rest'],
@@ -31,7 +31,7 @@ const reminderTypes: Readonly<Record<ProactiveMoment, readonly RoutineReminderTy
   night: ['wrap_up', 'vision_break', 'sleep'],
 };
 
-/** Each pack and the record of its origin, as they stand in their files. */
+/** Returns each pack and its record of origin, as file contents. */
 export function createPacks(generatedAt: string, commit: string) {
   const format = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
   const createFamily = (family: string, origin: object, pack: object) => {

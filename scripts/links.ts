@@ -1,4 +1,4 @@
-/** `npm run links`: packs what the pet installs into other programs. The same sources give the same bytes. */
+/** `npm run links`: packs what the pet installs into other applications. The same sources give the same bytes. */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
@@ -10,12 +10,12 @@ import { Hindrance, root, run, say, setUp } from './setup.mjs';
 
 interface Package {
   archive: string;
-  /** Files and folders that the archive is made of. When one changes, it has to be packed anew. */
+  /** Files and folders that go into the archive. When one changes, it has to be packed again. */
   sources: readonly string[];
   files: (link: Package) => Files | Promise<Files>;
 }
 
-/** By their names in the archive. */
+/** Contents by name in the archive. */
 type Files = ReadonlyMap<string, Uint8Array>;
 
 export const packages: readonly Package[] = [
@@ -49,7 +49,7 @@ async function vscodeExtension({ sources }: Package): Promise<Files> {
     metafile: true,
     platform: 'node',
     format: 'cjs',
-    // Of the oldest VS Code that takes the extension.
+    // The Node of the oldest VS Code that the extension supports.
     target: 'node16',
     external: ['vscode'],
   });
@@ -64,7 +64,7 @@ async function vscodeExtension({ sources }: Package): Promise<Files> {
   ]);
 }
 
-/** The IDE's own libraries are large: the plugin is compiled against declarations of the few calls that it uses. */
+/** Compiled against declarations of the few calls that it uses, since the IDE's own libraries are large. */
 function jetbrainsPlugin(): Files {
   const classes = join(root, 'out/links/jetbrains');
   rmSync(classes, { recursive: true, force: true });
@@ -85,7 +85,7 @@ export function compileJava(sources: string, classes: string, ...libraries: stri
   if (status !== 0) throw new Hindrance('The Java compiler is not content. The lines above say why.');
 }
 
-/** What the sources were when the archive was packed stands at its end. */
+/** Digest of the sources. Stored as the comment of the archive, it tells when that is outdated. */
 export const sourcesOf = ({ sources }: Package): string => {
   const digest = createHash('sha256');
   for (const source of sources) {
@@ -96,7 +96,7 @@ export const sourcesOf = ({ sources }: Package): string => {
   return `sources ${digest.digest('hex')}`;
 };
 
-/** In the same order everywhere. A file alone has no name of its own. */
+/** Files by relative path, sorted. For a single file the path is empty. */
 function filesBelow(path: string): Map<string, Buffer> {
   if (statSync(path).isFile()) return new Map([['', readFileSync(path)]]);
   const entries = readdirSync(path, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
@@ -104,7 +104,7 @@ function filesBelow(path: string): Map<string, Buffer> {
   return new Map(names.map((name) => [name, readFileSync(join(path, name))]));
 }
 
-/** Without compression, whose bytes differ from one version of the library to the next. */
+/** Without compression, which gives other bytes with other versions of zlib. */
 function pack(files: Files, comment: string): Promise<Buffer> {
   const zip = new ZipFile();
   const options = { mtime: new Date(1980, 0, 1), forceDosTimestamp: true, mode: 0o100644, compress: false };

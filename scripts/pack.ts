@@ -1,7 +1,7 @@
 /**
- * `npm run pack -- KEYS SITE [PLUGIN@VERSION …]` packs all plugins that can travel and signs them with the keys in the
- * folder KEYS, which it makes when there are none. A web server offers the folder SITE as `/updates/plugins/v1/`.
- * `npm run pack -- KEYS SITE --sign` only signs its catalog anew, which holds for a day.
+ * `npm run pack -- KEYS SITE [PLUGIN@VERSION …]` packs all plugins that can be downloaded, and signs them with the keys
+ * in the folder KEYS, creating those that are missing. A web server has to serve SITE as `/updates/plugins/v1/`.
+ * `npm run pack -- KEYS SITE --sign` only signs the catalog again, which is valid for a day.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';

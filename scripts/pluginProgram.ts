@@ -3,7 +3,7 @@ import type { BuildOptions } from 'esbuild';
 
 const root = join(import.meta.dirname, '..');
 
-/** A plugin's process may read nothing but its package and this one file. */
+/** Bundled into one file, since a plugin's process may read nothing else but its own package. */
 export const pluginProgram: BuildOptions = {
   entryPoints: [join(root, 'src/main/plugins/external/child/index.ts')],
   outfile: join(root, 'resources/plugin-host-v1.mjs'),

@@ -18,7 +18,7 @@ function chunk(type, data) {
 }
 
 /**
- * A PNG file of red, green and blue bytes, row after row.
+ * Returns a PNG file. Pixels are red, green and blue bytes, row by row.
  * @param {number} width @param {number} height @param {Uint8Array} pixels
  */
 export function encodePng(width, height, pixels) {

@@ -1,11 +1,11 @@
-/** What a machine needs before the pet can start: found out in a moment, installed when it is missing. */
+/** Installs what a machine lacks before the pet can start, and is quick when nothing is missing. */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-// An old Node, which has no `import.meta.dirname`, must come as far as being told that it is old.
+// Without `import.meta.dirname`, so that an old Node comes as far as the message that it is too old.
 export const root = join(fileURLToPath(import.meta.url), '../..');
 
 export const packages = {
@@ -27,13 +27,13 @@ export const packages = {
   desktops: ['mmdebstrap'],
 };
 
-/** Something that only the user can mend. */
+/** A problem that only the user can solve. `run` prints its message without a stack. */
 export class Hindrance extends Error {}
 
-/** Says what is going on. @param {string} text */
+/** @param {string} text */
 export const say = (text) => console.log(`· ${text}`);
 
-/** Runs the program and ends with its answer, or with one clear sentence. @param {() => Promise<number>} program */
+/** Runs a command and sets the exit code that it returns. @param {() => Promise<number>} program */
 export async function run(program) {
   try {
     process.exitCode = await program();
@@ -43,38 +43,38 @@ export async function run(program) {
   }
 }
 
-/** Where there is no desktop of ours, Electron brings one along. */
+/** Elsewhere the application runs on Electron. */
 export const isLinux = process.platform === 'linux';
 
-/** What `node` runs to show the pet. */
+/** Arguments of `node` that start the pet. */
 export const petProgram = (isLinux ? ['out/main/index.js'] : ['node_modules/electron/cli.js', '.']).map((path) =>
   join(root, path),
 );
 
 /**
- * The npm that has started us, on the Node that it came with: Windows does not find it by its name, and that of a
- * distribution does not run on the project's own Node.
+ * The npm that has started this script, on its own Node. Windows does not find `npm` without a shell, and the npm of a
+ * distribution does not run on the project's Node.
  * @type {[string, ...string[]]}
  */
 export const npm = process.env.npm_execpath?.endsWith('npm-cli.js')
   ? [process.env.npm_node_execpath ?? process.execPath, process.env.npm_execpath]
   : ['npm'];
 
-/** Makes everything ready, and is quick when it is. @param {(keyof typeof packages)[]} needs */
+/** Installs and builds what is missing. @param {(keyof typeof packages)[]} needs */
 export function setUp(...needs) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  // With any other, npm silently leaves out libraries that the build needs.
+  // With other versions, npm silently skips optional libraries that the build needs.
   if (!(major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)))
     throw new Hindrance(`The pet needs Node 20.19, or 22.12 and newer. This is Node ${process.versions.node}.`);
   if (isLinux) installPackages(needs.flatMap((need) => packages[need]));
   else if (needs.some((need) => need !== 'desktop' && need !== 'virtualScreen'))
     throw new Hindrance('This command works on Linux only. "npm start" shows the pet here too.');
   else if (!process.features.typescript) throw new Hindrance('Here the pet needs Node 22.18 or newer.');
-  // From here on `node` is the one that the project brings along.
+  // From here on `node` is the project's own.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
   if (!hasLibraries()) {
     say('Fetching the libraries. Where the network does not answer, this gives up after a good minute');
-    // Nothing that we use needs to run a script of its own at its installation.
+    // No dependency needs its install script.
     show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
   build();
@@ -97,7 +97,7 @@ function installPackages(names) {
   if (process.getuid?.() !== 0) {
     const line = `sudo apt-get ${install.join(' ')}`;
     const { error, status } = spawnSync('sudo', ['-n', 'true']);
-    // Without a terminal it cannot ask for the password.
+    // Without a terminal, sudo cannot ask for the password.
     if (error || (status !== 0 && !process.stdin.isTTY)) {
       throw new Hindrance(`Please install them, then start again:\n  ${line}`);
     }
@@ -111,14 +111,14 @@ function installPackages(names) {
   show(...apt, ...install, '-o', 'DPkg::Lock::Timeout=-1');
 }
 
-/** One source that cannot be reached is no reason to give up. @param {[string, ...string[]]} apt */
+/** Goes on when a source cannot be reached: the others can be enough. @param {[string, ...string[]]} apt */
 function updatePackageLists(...[command, ...args]) {
   for (let tries = 1; ; tries++) {
     const { status, stderr } = spawnSync(command, [...args, 'update', '-q'], {
       stdio: ['inherit', 'inherit', 'pipe'],
       encoding: 'utf8',
     });
-    // It has no option to wait for another one, and words for it in every language.
+    // `apt-get update` has no option to wait for the lock, and its message is translated; the path is not.
     if (!stderr.includes('/lists/lock') || tries > 100) {
       process.stderr.write(stderr);
       if (status === 1) throw new Hindrance('Without these packages the pet cannot start.');
@@ -129,7 +129,7 @@ function updatePackageLists(...[command, ...args]) {
   }
 }
 
-/** Whether what lies in node_modules is what the lock file asks for, with the optional ones that name this machine. */
+/** Whether node_modules matches the lock file, with the optional packages for this platform. */
 function hasLibraries() {
   if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false;
   const read = (/** @type {string} */ path) => JSON.parse(readFileSync(join(root, path), 'utf8')).packages;
@@ -154,7 +154,7 @@ function build() {
   writeFileSync(record, state);
 }
 
-/** Names, sizes and times of everything below. @param {string} path @returns {string} */
+/** Names, sizes and times of all files below. @param {string} path @returns {string} */
 function fingerprint(path) {
   const entry = statSync(join(root, path));
   if (!entry.isDirectory()) return `${path} ${entry.size} ${entry.mtimeMs}`;
@@ -163,7 +163,7 @@ function fingerprint(path) {
     .join('\n');
 }
 
-/** Runs a program before the user's eyes. @param {string[]} line */
+/** Runs a program with its output on the terminal. @param {string[]} line */
 function show(...line) {
   const [command = '', ...args] = line;
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });

@@ -30,7 +30,7 @@ test.each([
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   program('dpkg-query', `printf 'gjs installed\\nxvfb config-files\\n'`);
   program('sudo', sudo);
-  // The first time another one is at work.
+  // The first call finds the lock taken.
   program('apt-get', `mkdir ${folder}/busy && echo /var/lib/apt/lists/lock >&2 || echo "apt-get $*"; exit 100`);
   program('sleep', '');
 

@@ -50,7 +50,7 @@ function startPet(environment) {
   }
   const pet = spawn('node', [...petProgram, ...petArguments], { env: environment, stdio: 'inherit' });
   say('Calling the pet. Ctrl+C sends it home.');
-  // Whoever ends us ends it, and it takes its time to put everything away.
+  // Signals go on to the pet, which needs some time to end.
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => pet.kill(signal));
   }
@@ -58,7 +58,10 @@ function startPet(environment) {
   return new Promise((resolve, reject) => pet.on('error', reject).on('close', (code) => resolve(code ?? 1)));
 }
 
-/** A signal to npm ends npm, perhaps its shell, and never us. @param {import('node:child_process').ChildProcess} pet */
+/**
+ * Ends the pet when npm has ended: a signal to npm does not reach this process.
+ * @param {import('node:child_process').ChildProcess} pet
+ */
 function endWithNpm(pet) {
   const watch = setInterval(() => {
     if (startedBy() === starters) return;
@@ -68,7 +71,7 @@ function endWithNpm(pet) {
   watch.unref();
 }
 
-/** The process ids of npm and of the shell in which it runs us, where there is one. */
+/** The ids of npm and, where there is one, of the shell between npm and this process. */
 function startedBy() {
   const { ppid } = process;
   try {
@@ -95,13 +98,13 @@ async function startOnVirtualScreen() {
 }
 
 /**
- * Home and user data of a pet on a virtual screen. The usual user data are sealed with the keyring of the desktop, which
- * is another one.
+ * Folder for home and user data of a pet on a virtual screen. It cannot use the usual user data, which are encrypted
+ * with the keyring of the real desktop.
  */
 function screenFolder() {
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share');
   const folder = join(data, 'vantrel-pal-without-screen');
-  // Up to version 0.5.0 they lay here.
+  // Their place up to version 0.5.0.
   const former = join(root, 'out/screen');
   if (existsSync(former) && !existsSync(folder)) {
     mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });

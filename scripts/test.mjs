@@ -1,4 +1,4 @@
-/** `npm test`: everything that must hold, from types to the running application. */
+/** `npm test`: runs all checks, from types to the whole application. */
 import { spawn } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -30,7 +30,7 @@ await run(async () => {
     report('Nothing of this machine', noTraces()),
     report('Unit tests', tests(join(folder, 'unit.json'))),
   ]);
-  // Alone, since they look at the clock.
+  // After all others, since these tests depend on time.
   await report('The whole application', tests(join(folder, 'whole.json'), '--config', 'test/vitest.config.ts'));
   await rm(folder, { recursive: true });
   console.log(`${total.passed} passed, ${total.failed} failed`);
@@ -47,17 +47,17 @@ function listen(command, ...args) {
   );
 }
 
-/** One check is one test. @param {[string, ...string[]]} line @returns {Promise<Outcome>} */
+/** Runs a command that counts as one test. @param {[string, ...string[]]} line @returns {Promise<Outcome>} */
 async function check(...line) {
   const { code, output } = await listen(...line);
   return { passed: code ? 0 : 1, failed: code ? 1 : 0, output };
 }
 
-/** No file may speak of where this copy lies or where its packages came from. @returns {Promise<Outcome>} */
+/** Fails when a file contains the path of this copy or the host of its npm registry. @returns {Promise<Outcome>} */
 async function noTraces() {
   const { output: registry } = await listen(...npm, 'config', 'get', 'registry');
   const traces = [join(dirname(root), '/'), new URL(registry.trim()).host];
-  // Names that any machine has tell nothing.
+  // Common names give nothing away.
   const telling = traces.filter(
     (trace) => !/^\/((tmp|root|home|opt|srv|src|test|app|data|home\/me)\/)?$|^registry.npmjs.org$/.test(trace),
   );
@@ -73,7 +73,7 @@ async function noTraces() {
   return { passed: output ? 0 : 1, failed: output ? 1 : 0, output };
 }
 
-/** A test that was left out has failed, and so has a run that ended without saying how. @param {string} record @param {string[]} args */
+/** Skipped tests count as failed, and so does a run without a report. @param {string} record @param {string[]} args */
 async function tests(record, ...args) {
   const { code, output } = await listen(
     'vitest',

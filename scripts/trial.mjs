@@ -1,4 +1,4 @@
-/** `npm run trial`: tries the pet on the desktop that it finds, with data of its own, and reports what it saw. */
+/** `npm run trial`: tries the pet on the desktop of this machine, with data of its own, and prints a report. */
 import { spawnSync } from 'node:child_process';
 import { root, run, setUp } from './setup.mjs';
 

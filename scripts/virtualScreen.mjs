@@ -1,7 +1,6 @@
 /**
- * A desktop for machines without a screen, and one for each application under
- * test: X server, window manager, compositor, session bus and open keyring, all
- * in one private folder. Runs before anything is installed, on Node 20.
+ * A desktop for machines without a screen, and one for each application under test: X server, window manager,
+ * compositor, session bus and open keyring, with all files in a private folder. Uses no libraries, and runs on Node 20.
  */
 import { execFile, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -17,7 +16,7 @@ import { encodePng } from './png.mjs';
 const run = promisify(execFile);
 const patience = 20_000;
 
-/** No service starts by itself: a program finds on this bus what was started here, and nothing else. */
+/** Without service folders, so that nothing starts by itself: programs find only what was started here. */
 const busConfiguration = `<!DOCTYPE busconfig PUBLIC "-//freedesktop//DTD D-Bus Bus Configuration 1.0//EN"
  "http://www.freedesktop.org/standards/dbus/1.0/busconfig.dtd">
 <busconfig>
@@ -33,7 +32,7 @@ const busConfiguration = `<!DOCTYPE busconfig PUBLIC "-//freedesktop//DTD D-Bus 
 
 const cookieName = 'MIT-MAGIC-COOKIE-1';
 
-/** An X authority file whose one cookie opens every display. @param {Buffer} cookie */
+/** Content of an X authority file with one cookie for all displays. @param {Buffer} cookie */
 function authority(cookie) {
   const field = (/** @type {string | Buffer} */ data) => [Buffer.from([0, data.length]), Buffer.from(data)];
   return Buffer.concat([Buffer.from([255, 255]), ...['', '', cookieName, cookie].flatMap(field)]);
@@ -43,7 +42,7 @@ function authority(cookie) {
  * @typedef {object} ScreenOptions
  * @property {number} [width]
  * @property {number} [height]
- * @property {string} [folder] Kept when the screen ends, and home and user data with it; else a temporary one.
+ * @property {string} [folder] For home and user data, kept after the end. By default a temporary one.
  * @property {boolean} [secrets] false: a session without a secret store.
  */
 
@@ -71,7 +70,7 @@ export class VirtualScreen {
   #settings;
 
   /**
-   * The sockets have a folder of their own, with a short and plain name: the bus takes no other.
+   * `runtime` is for sockets. It is a folder of its own because the bus accepts only a short and plain path.
    * @param {ScreenOptions} options @param {string} folder @param {string} runtime
    */
   constructor(options, folder, runtime) {
@@ -82,7 +81,7 @@ export class VirtualScreen {
     this.home = join(folder, 'home');
     this.userData = join(folder, 'user-data');
     this.runtime = runtime;
-    /** All that a program needs to know to live here. */
+    /** Environment of programs on this screen. */
     this.environment = {
       PATH: process.env.PATH ?? '/usr/bin:/bin',
       LANG: 'C.UTF-8',
@@ -108,7 +107,7 @@ export class VirtualScreen {
     }
   }
 
-  /** Ends everything that was started for this screen, and what still lives on it. */
+  /** Ends everything that was started for this screen, with all programs that still use it. */
   async close() {
     clearInterval(this.#painter);
     for (const { program } of this.#running.reverse()) program.kill();
@@ -118,7 +117,7 @@ export class VirtualScreen {
     for (const folder of passing) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  /** At most as large as the screen was at its start. @param {{ width: number, height: number }} size */
+  /** Cannot exceed the size at the start. @param {{ width: number, height: number }} size */
   async resize({ width, height }) {
     const name = `${width}x${height}`;
     const set = (/** @type {string[]} */ ...change) => run('xrandr', change, { env: this.environment });
@@ -132,12 +131,13 @@ export class VirtualScreen {
   }
 
   /**
-   * Tells all programs another scale, as the settings of a desktop do: whole steps, and the rest as the size of text.
+   * Announces another scale to all programs, as the settings of a desktop do: whole steps, and the rest as the size of
+   * text.
    * @param {number} density
    */
   async setScale(density) {
     const steps = Math.floor(density);
-    // As from a desktop that has measured the screen.
+    // Not exactly 96, like a desktop that has measured the screen.
     const dpi = Math.round((96.1 * 1024 * density) / steps);
     const file = join(this.runtime, 'xsettings');
     await writeFile(file, `Gdk/WindowScalingFactor ${steps}\nGdk/UnscaledDPI ${dpi}\nXft/DPI ${dpi * steps}\n`);
@@ -145,15 +145,15 @@ export class VirtualScreen {
     else this.#settings = this.#spawn('xsettingsd', ['-c', file]);
   }
 
-  /** The picture as the server keeps it, perhaps half painted: for who only wants to know whether something has changed. */
+  /** The raw picture of the server, perhaps half painted. Enough to see whether something has changed. */
   frame() {
     return readFile(join(this.runtime, 'Xvfb_screen0'));
   }
 
-  /** What the screen shows now. */
+  /** The present picture of the screen. */
   async look() {
     const file = await this.#whilePaintingRests(() => this.frame());
-    // A header, whose first number is its length, a colour table, then rows.
+    // An XWD file: a header that begins with its length, a colour table, then the rows.
     const start = file.readUInt32BE(0) + file.readUInt32BE(76) * 12;
     const pixels = new Uint8Array(this.width * this.height * 3);
     for (let from = start, to = 0; to < pixels.length; from += 4, to += 3) {
@@ -166,18 +166,18 @@ export class VirtualScreen {
   }
 
   /**
-   * Asks the X server to listen to nobody else meanwhile. The picture is never half painted then.
+   * Grabs the X server meanwhile, so that no program can paint and the picture is complete.
    * @template T @param {() => Promise<T>} action
    */
   async #whilePaintingRests(action) {
     const hello = Buffer.from([0x6c, 0, 11, 0, 0, 0, cookieName.length, 0, this.#cookie.length, 0, 0, 0]);
     const name = Buffer.from(`${cookieName}\0\0`);
-    // GrabServer, and GetInputFocus, which is answered as soon as the server is ours.
+    // GrabServer has no answer; that of GetInputFocus tells that the grab is in force.
     const requests = Buffer.from([36, 0, 1, 0, 43, 0, 1, 0]);
     const client = connect(`/tmp/.X11-unix/X${this.environment.DISPLAY.slice(1)}`);
     client.write(Buffer.concat([hello, name, this.#cookie, requests]));
     let heard = Buffer.alloc(0);
-    // The server is free again when the loop is left, which closes the connection.
+    // Leaving the loop closes the connection, and with it the grab.
     for await (const part of client) {
       heard = Buffer.concat([heard, part]);
       const welcome = heard.length < 8 ? Infinity : 8 + heard.readUInt16LE(6) * 4;
@@ -186,21 +186,21 @@ export class VirtualScreen {
     throw new Error('The X server did not let us in');
   }
 
-  /** Writes what the screen shows as a PNG picture. @param {string} path */
+  /** Saves the present picture as a PNG file. @param {string} path */
   async savePicture(path) {
     const { width, height, pixels } = await this.look();
     await writeFile(`${path}.tmp`, encodePng(width, height, pixels));
     await rename(`${path}.tmp`, path);
   }
 
-  /** Has a fresh picture there as long as the screen lives. @param {string} path */
+  /** Keeps a PNG file up to date until the screen ends. @param {string} path */
   keepPicture(path) {
     let before = Buffer.alloc(0);
     let savedAt = 0;
     const timeOf = async () => (await stat(path)).mtimeMs;
     const keep = async () => {
       const now = await this.frame();
-      // A second start, whose pet leaves at once, puts its own picture there.
+      // A second `npm start`, whose pet ends at once, overwrites the file with its own picture.
       if (now.equals(before) && (await timeOf().catch(() => 0)) === savedAt) return;
       await this.savePicture(path);
       savedAt = await timeOf();
@@ -213,7 +213,7 @@ export class VirtualScreen {
     const { XAUTHORITY } = this.environment;
     await writeFile(XAUTHORITY, authority(this.#cookie), { mode: 0o600 });
     const size = `${this.width}x${this.height}x24`;
-    // On a busy machine a key is held for longer than it takes to repeat it.
+    // No key repeat (-r): on a busy machine, a short press is long enough for it.
     const server = ['-r', '-displayfd', '1', '-screen', '0', size, '-dpi', '96', '-noreset', '-nolisten', 'tcp'];
     const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
     this.environment.DISPLAY = `:${display.trim()}`;
@@ -223,7 +223,7 @@ export class VirtualScreen {
     await run('picom', ['--config', '/dev/null', '--backend', 'xrender', '-b'], { env: this.environment });
   }
 
-  /** The window manager fills what a window grows by until its program has drawn there. In the colour of this screen it is not seen. */
+  /** openbox fills a growing window until its program has drawn there. In the colour of the screen nobody sees that. */
   async #hideGrowingFrames() {
     const theme = 'themes/Clearlooks/openbox-3';
     const folder = join(this.home, '.local/share', theme);
@@ -240,7 +240,7 @@ export class VirtualScreen {
     if (this.#options.secrets !== false) await this.#openKeyring();
   }
 
-  /** A folder that is kept needs the same password again; it lies there for its owner only. */
+  /** The password is kept in the folder, readable by its owner only, since a kept keyring needs it again. */
   async #openKeyring() {
     const file = join(this.folder, 'keyring-password');
     await writeFile(file, randomBytes(16).toString('hex'), { mode: 0o600, flag: 'wx' }).catch((error) => {
@@ -263,7 +263,7 @@ export class VirtualScreen {
       if (String(stdout).includes('false')) return;
       if (Date.now() < end) continue;
       if (hasFailed) throw new Error(`The keyring did not open: ${stderr}`);
-      // One in thousands never answers.
+      // One start in thousands hangs.
       hasFailed = true;
       daemon.kill();
       daemon = begin();
@@ -271,7 +271,7 @@ export class VirtualScreen {
     }
   }
 
-  /** Starts a program and answers the first thing it says. @param {string} command @param {string[]} args */
+  /** Starts a program, and returns its first output. @param {string} command @param {string[]} args */
   async #start(command, args) {
     const program = this.#spawn(command, args);
     const said = new Promise((resolve) => program.stdout?.once('data', (data) => resolve(String(data))));
@@ -281,7 +281,7 @@ export class VirtualScreen {
     throw new Error(`${command} did not start: ${await readFile(join(this.runtime, `${command}.log`), 'utf8')}`);
   }
 
-  /** Should we be killed, the system ends the program too. @param {string} command @param {string[]} args */
+  /** The system ends the program when this process is killed. @param {string} command @param {string[]} args */
   #spawn(command, args) {
     const log = openSync(join(this.runtime, `${command}.log`), 'a');
     const program = spawn('setpriv', ['--pdeathsig', 'TERM', command, ...args], {
@@ -289,7 +289,7 @@ export class VirtualScreen {
       stdio: ['pipe', 'pipe', log],
     });
     closeSync(log);
-    // One that is ended with something unread breaks its pipe.
+    // A program that ends with unread input breaks its pipe.
     for (const stream of program.stdio) stream?.on('error', () => {});
     this.#running.push({ program, ended: new Promise((resolve) => program.once('close', resolve)) });
     return program;

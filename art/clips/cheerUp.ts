@@ -1,6 +1,6 @@
 import type { Clip } from '../parts/timeline.ts';
 
-/** Flying home, cheering: twelve drawings, two strokes of the fin. */
+/** Flying home and cheering: twelve drawings with two strokes of the fin. */
 export const cheerUp: Record<'mossbell', Clip> = {
   mossbell: {
     length: 1200,

@@ -1,7 +1,7 @@
 import type { CharacterId } from '../../src/shared/values.ts';
 import type { Clip } from '../parts/timeline.ts';
 
-/** Was there something? */
+/** Leaning forward, as if it had heard something. */
 export const curiousLean: Record<CharacterId, Clip> = {
   mossbell: {
     length: 2400,

@@ -1,7 +1,7 @@
 import sharp, { type Sharp } from 'sharp';
 import type { Drawing } from './timeline.ts';
 
-/** From drawings to files. */
+/** Renders drawings as pictures. */
 
 /** A drawing in another size, drawn anew and not scaled. */
 const sized = (svg: string, width: number, height = width) =>
@@ -10,7 +10,7 @@ const sized = (svg: string, width: number, height = width) =>
 export const png = (svg: string, width: number, height = width): Promise<Buffer> =>
   sized(svg, width, height).png({ compressionLevel: 9 }).toBuffer();
 
-/** A drawing that reaches the edge of its picture would be cut off there. */
+/** Whether a drawing reaches the edge of its picture, which would cut it off. */
 export async function reachesEdge(svg: string): Promise<boolean> {
   const size = 256;
   const data = await sized(svg, size).ensureAlpha().raw().toBuffer();
@@ -18,7 +18,7 @@ export async function reachesEdge(svg: string): Promise<boolean> {
   return edge.flat().some((pixel) => data[pixel * 4 + 3]! > 10);
 }
 
-/** Drawings side by side in rows, one after the other. Few colours make a small file, and hide nothing of flat tones. */
+/** A WebP with all drawings in rows. Few colours make a small file, and are enough for flat tones. */
 export async function strip(drawings: Drawing[], size: number, across: number): Promise<Buffer> {
   const rows = Array.from({ length: Math.ceil(drawings.length / across) }, (_, row) =>
     drawings.slice(row * across, (row + 1) * across),
@@ -28,7 +28,7 @@ export async function strip(drawings: Drawing[], size: number, across: number): 
   return sharp(reduced).webp({ lossless: true, effort: 6 }).toBuffer();
 }
 
-/** Rows of drawings as one picture with cells of a size; what is not drawn stays empty. */
+/** One picture with a cell for each drawing. Missing ones stay empty. */
 export async function grid(rows: Drawing[][], [width, height]: [number, number], across: number): Promise<Sharp> {
   const cells = rows.flatMap((row, down) => row.map(({ svg }, right) => ({ svg, right, down })));
   const layers = await Promise.all(

@@ -4,13 +4,13 @@ import type { BodyPose, Pose } from '../pose.ts';
 import { stance } from './stance.ts';
 
 /**
- * Whatever is loose (tuft and hem, shell, fin, buds) hangs on the body by a spring: it comes late, swings over
- * and calms down. Nobody has to key it.
+ * Loose parts (tuft and hem, shell, fin, buds) hang on the body by springs: they follow late, overshoot and settle.
+ * Clips need no keys for that.
  */
 
 const soften = (value: number, limit: number) => limit * Math.tanh(value / limit);
 
-/** One value on a spring, pushed at each step. */
+/** Simulates a value on a spring. `pushes` are the accelerations at each step. */
 function swing(pushes: number[], { quick, calm }: Character['loose'], seconds: number, rounds: number): number[] {
   let [at, speed] = [0, 0];
   let path: number[] = [];
@@ -26,12 +26,12 @@ function swing(pushes: number[], { quick, calm }: Character['loose'], seconds: n
 
 type Swinging = Pose & Pick<BodyPose, 'drag' | 'marker'>;
 
-/** Adds the swing to poses that follow each other at steps of so many seconds. */
+/** Adds the swing to a series of poses, `seconds` apart. */
 export function follow<Each extends Swinging>(character: Character, poses: Each[], seconds: number, loop: boolean) {
   const { loose } = character;
   const count = poses.length;
   const near = (i: number) => (loop ? (i + count) % count : Math.max(0, Math.min(count - 1, i)));
-  /** How hard the body tears at one of its points along an axis. */
+  /** How a point of the body accelerates along an axis, which pushes what hangs on it the other way. */
   const tears = (root: Point, axis: 0 | 1) => {
     const path = poses.map((pose) => {
       const { onPage, move } = stance(character, pose);

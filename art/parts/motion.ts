@@ -2,7 +2,7 @@ import type { Point } from '../../src/shared/characterResources/faces.ts';
 import type { BodyPose } from '../pose.ts';
 import { bounds, type Mover, moved, rotate, type Shape } from './shapes.ts';
 
-/** What stands on the ground, and the axis that it bends about. */
+/** The parts that stand on the ground, and the x of the axis that they bend about. */
 export interface Stand {
   body: readonly Shape[];
   middle: number;
@@ -25,7 +25,7 @@ export function motion(pose: BodyPose, { body, middle, ground, tall }: Stand): M
   const half = Math.max(middle - left, right - middle);
 
   const shaped: Mover = (x, y) => {
-    // Only the body gives way; what stands out at its side is carried along.
+    // Only the body is deformed; parts that stick out at its side are moved along.
     const up = (ground - y) / tall;
     const out = x - middle;
     const own = Math.max(-half, Math.min(half, out));

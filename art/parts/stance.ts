@@ -9,7 +9,7 @@ export const outlineWidth = 22;
 /** A pale edge round the whole figure keeps it apart from dark ground. */
 export const rimWidth = 7;
 
-/** Where a character's points come to lie in a pose. */
+/** How a character's points are placed in a pose. */
 export interface Stance {
   view: ViewOfCharacter;
   ground: number;
@@ -24,14 +24,14 @@ export interface Stance {
   tilt: (x: number, y: number) => number;
 }
 
-/** Where the middle of the outline runs so that its outer edge fills the neutral picture's box. */
+/** The box of the outline's middle, with which its outer edge fills the box of the neutral picture. */
 function lineBox({ id }: Character): Box {
   const { x, y, width, height } = frozenCharacterCatalog.characters[id].toss.alphaBounds;
   const edge = outlineWidth / 2 + rimWidth + 0.1;
   return [x + edge, y + edge, x + width - edge, y + height - edge];
 }
 
-/** Brings the outline to its size. Curves change a little as they are stretched, hence the rounds. */
+/** Scales the outline into that box. Several rounds, since its curves change a little when they are stretched. */
 function fitting(character: Character): Mover {
   const box = lineBox(character);
   let [ax, bx, ay, by] = [1, 0, 1, 0];

@@ -12,31 +12,31 @@ const eases = {
   out: (t: number) => 1 - (1 - t) ** 3,
   /** Shoots past its goal and comes back. */
   over: (t: number) => 1 + 2.7 * (t - 1) ** 3 + 1.7 * (t - 1) ** 2,
-  /** Stays as it is, and is there at once. */
+  /** Keeps the old value until the key, then jumps. */
   cut: () => 0,
 };
 type Ease = keyof typeof eases;
 
 /**
- * When, what is new in the pose (all else stays as it was) and how it is reached. If nothing else is said, a
- * number rests where it turns back and runs on through the keys on its way.
+ * A time, the changes of the pose at that time, and how they are reached. Without an ease, a number moves smoothly
+ * through its keys and stops only where it turns back.
  */
 export type Key<Part> = readonly [at: number, change: Partial<Part>, ease?: Ease];
 
-/** An animation. It sets out from the resting pose and finds back to it by itself. */
+/** An animation. It starts from the resting pose and returns to it, without keys for that. */
 export interface Clip {
   length: number;
   body: readonly Key<BodyPose>[];
   face: readonly Key<FaceSketch>[];
-  /** The moment that stands for the whole in a still picture. */
+  /** Time of the pose that is used as a still picture. */
   still?: number;
-  /** It goes round and round, from its first key to its first key. */
+  /** Repeats without the resting pose: the last key leads to the first. */
   loop?: boolean;
-  /** A drawing lasts at least so many milliseconds. A pet at rest shall cost little to draw. */
+  /** Shortest time for a drawing, in milliseconds. Few drawings keep an idle pet cheap. */
   slow?: number;
-  /** So many drawings, all as long. Else there is one for every movement that can be seen. */
+  /** Number of drawings, all equally long. By default there is one for every visible movement. */
   count?: number;
-  /** What never changes. */
+  /** Fields of the pose that stay the same in the whole clip. */
   pose?: Pose;
 }
 
@@ -59,7 +59,7 @@ interface Stop {
   ease: Ease | undefined;
 }
 
-/** A number on its way from stop to stop. */
+/** The value of a number at a time between its stops. */
 function travel(stops: readonly Stop[], time: number): number {
   const i = stops.findLastIndex(({ at }) => at <= time);
   const [from, to] = [stops[i]!, stops[i + 1]];
@@ -78,7 +78,7 @@ function travel(stops: readonly Stop[], time: number): number {
 
 type Posture = Record<string, number | boolean | string | readonly number[]>;
 
-/** The posture at any time, from the keys of a body or of a face. */
+/** Returns a function for the posture at any time, from the keys of a body or a face. */
 function track<Part extends Posture>(rest: Part, keys: readonly Key<Part>[], { length, loop }: Clip) {
   const poses: { at: number; pose: Part; ease?: Ease | undefined; mouth?: boolean }[] = loop
     ? []
@@ -91,7 +91,7 @@ function track<Part extends Posture>(rest: Part, keys: readonly Key<Part>[], { l
   const courses = Object.entries(rest).map(([name, value]) => {
     const stops = (pick: (value: Posture[string]) => unknown) =>
       poses.map(({ at, pose, ease, mouth }): Stop => {
-        // A new mouth does not grow out of the old one.
+        // The shape of the mouth changes at once, so its size and place must not glide.
         return { at, value: Number(pick(pose[name]!)), ease: mouth && name.startsWith('mouth') ? 'cut' : ease };
       });
     if (typeof value === 'number') {
@@ -117,7 +117,6 @@ function poses(id: CharacterId, clip: Clip) {
   return follow(characters[id], grid, step / 1000, clip.loop ?? false);
 }
 
-/** The pose that stands for the whole clip. */
 export const stillOf = (id: CharacterId, clip: Clip): Pose => poses(id, clip)[(clip.still ?? 0) / step]!;
 
 /** How far two drawings are apart: the largest difference between their numbers. */

@@ -5,7 +5,7 @@ import type { Tones } from '../pen.ts';
 
 export const ink = '#38213f';
 
-/** Nature is irregular, and the same each time it is drawn. */
+/** Random numbers for irregular shapes, the same in every run. */
 export function chance(seed: number): (from: number, to: number) => number {
   let state = seed;
   return (from, to) => {
@@ -18,8 +18,8 @@ export const picture = (width: number, height: number, drawing: string): string 
   `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${drawing}</svg>\n`;
 
 /**
- * Each drawing goes on at the right edge where it began at the left one, so that no seam shows between two tiles. What
- * comes later lies over the whole length of what came before.
+ * A picture that repeats without a seam: what reaches beyond one edge comes in at the other. Later drawings lie over
+ * all earlier ones, also across the edge.
  */
 export const tile = (width: number, height: number, drawings: readonly string[]): string =>
   picture(
@@ -41,7 +41,7 @@ export const box = (x: number, y: number, width: number, height: number, colour:
 export const disc = (x: number, y: number, radius: number, colour: string, opacity = 1): string =>
   `<circle cx="${x}" cy="${y}" r="${radius}" fill="${colour}"${opacity < 1 ? ` opacity="${opacity}"` : ''}/>`;
 
-/** From corner to corner; places as `x y`, one after the other. */
+/** A line with straight parts. Corners are written as `x y`, one after the other. */
 export const straight = (points: string, colour: string, width: number): string =>
   `<polyline points="${points}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`;
 

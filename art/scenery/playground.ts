@@ -7,7 +7,7 @@ import { box, chance, crown, disc, flat, ink, land, picture, solid, straight, st
  * moves lies in one low band, since each of its rows is drawn anew at every step; the sky above rests.
  */
 
-/** How far one comes before the near things begin again. */
+/** Width after which the near layers repeat. */
 const around = 1800;
 
 /** The evening round a low sun, in flat rings like the ground behind the two on the README's picture. */

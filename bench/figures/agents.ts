@@ -14,7 +14,7 @@ import { choosePet, leaveAlone, type Subject } from '../subject.ts';
 
 const program = join(import.meta.dirname, '../../out/hooks/lifecycle-hook.cjs');
 
-/** A pet on a machine with Codex, which the user may link. */
+/** Measures a pet on a machine with Codex, which `link` links. */
 async function withCodex(measure: (subject: Subject, link: () => Promise<void>) => Promise<number>): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-codex-'));
   const subject = await choosePet({ VANTREL_E2E_CODEX_COMMAND: writeStandIn(folder, 'codex') });
@@ -34,7 +34,7 @@ async function withCodex(measure: (subject: Subject, link: () => Promise<void>) 
   }
 }
 
-/** From the event's file to the pet's bubble. */
+/** Time from an event's file to the pet's bubble. */
 export const agentNews: FeatureFigure = {
   name: 'News of an agent',
   unit: 'ms',
@@ -59,7 +59,7 @@ export const agentNews: FeatureFigure = {
     }),
 };
 
-/** How much more of one core main takes, with the tools that it starts, when an agent is linked and quiet. */
+/** Additional load of the main process and its tools when an agent is linked and quiet, in percent of one core. */
 export const linkedMinute: FeatureFigure = {
   name: 'Quiet agent linked',
   unit: '%',
@@ -80,7 +80,7 @@ export const linkedMinute: FeatureFigure = {
     }),
 };
 
-/** A step of an agent's work, beside a Node that does nothing. */
+/** Time of one hook call, as a ratio to the start of an empty Node program. */
 export const agentHook: FeatureFigure = {
   name: 'Hook, bare Nodes',
   unit: '×',
@@ -98,7 +98,7 @@ export const agentHook: FeatureFigure = {
       spawnSync(process.execPath, [script], { input, env: { HOME: folder } });
       return performance.now() - started;
     };
-    // In turns, since others use this machine too.
+    // Alternating, so that other load on the machine affects both.
     const ratios = Array.from({ length: 60 }, (_, turn) => [time(bare, turn), time(hook, turn)] as const);
     rmSync(folder, { recursive: true });
     const middle = (times: number[]) => percentile(times, 0.5);

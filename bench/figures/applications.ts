@@ -28,7 +28,7 @@ async function withPet(measure: (subject: Subject, outbox: string) => Promise<nu
   }
 }
 
-/** A quiet minute in which seven linked applications say that they are there. */
+/** Load of the pet while seven linked applications send nothing but heartbeats. */
 export const applicationsMinute: FeatureFigure = {
   name: 'Quiet applications',
   unit: '%',
@@ -47,7 +47,7 @@ export const applicationsMinute: FeatureFigure = {
     }),
 };
 
-/** The most that this process has worked without looking up, however busy the machine was. */
+/** Longest time for which the event loop was blocked, in processor time, since that ignores other load. */
 async function longestWork(during: () => Promise<unknown>): Promise<number> {
   const workSoFar = () => {
     const { user, system } = process.threadCpuUsage();
@@ -65,7 +65,7 @@ async function longestWork(during: () => Promise<unknown>): Promise<number> {
   return longest;
 }
 
-/** How long others have to wait while ten thousand events are there at once. */
+/** How long the event loop is blocked when ten thousand events are waiting. */
 export const fullOutbox: FeatureFigure = {
   name: 'Full outbox',
   unit: 'ms',
@@ -90,7 +90,7 @@ export const fullOutbox: FeatureFigure = {
     write(1, 500);
     await manager.initialize();
     await sleep(6000);
-    // Whatever else runs on this machine only adds to it.
+    // The lowest of three, since other load can only add to it.
     let longest = Number.POSITIVE_INFINITY;
     for (let round = 1; round <= 3; round++) {
       write(round * 10_000, (round + 1) * 10_000);
@@ -102,7 +102,7 @@ export const fullOutbox: FeatureFigure = {
   },
 };
 
-/** What the other end of a browser's connection takes while nothing is told. */
+/** Load of the browser's native messaging host while it waits. */
 export const waitingBrowserHost: FeatureFigure = {
   name: 'Waiting browser host',
   unit: '%',
@@ -116,7 +116,7 @@ export const waitingBrowserHost: FeatureFigure = {
         VANTREL_BROWSER_NATIVE_OUTBOX_DIR: join(folder, 'outbox'),
       },
     });
-    // After its start it tidies up for a while.
+    // It has some work to do after its start.
     await sleep(30_000);
     const load = await loadDuring([host.pid!], () => sleep(20_000));
     if (host.exitCode !== null) throw new Error('The host did not wait');

@@ -11,7 +11,7 @@ import { familyOf, loadDuring } from '../processes.ts';
 
 const root = join(import.meta.dirname, '../..');
 
-/** As much of the page of DeepSeek Harness as the small pet needs. */
+/** Stand-in for the page of DeepSeek Harness, with what the small pet needs of it. */
 const host = `
   import * as React from 'react';
   import { createRoot } from 'react-dom/client';
@@ -20,7 +20,7 @@ const host = `
   globalThis.__ModuleLoader__ = { load: ({ factory }) => factory(() => React).apply({ slots }) };
 `;
 
-/** How much more of one core a quiet page takes with the small pet in it. */
+/** Additional load of a quiet page with the small pet in it, in percent of one core. */
 export const smallPet: FeatureFigure = {
   name: 'Small pet in a page',
   unit: '%',

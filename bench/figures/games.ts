@@ -6,7 +6,7 @@ import { playRound } from '../rounds.ts';
 
 const games = ['shot-put', 'burrow', 'bubble', 'paper-plane'] as const satisfies LongPressModeId[];
 
-/** The milliseconds a frame from here on until the game is over. */
+/** Runs in the page: resolves at the end of the game with the average milliseconds per frame. */
 const countFrames = `new Promise((resolve) => {
   const game = document.querySelector('.pet-root').dataset;
   const started = performance.now();
@@ -21,7 +21,7 @@ const countFrames = `new Promise((resolve) => {
 
 const rounds = 2;
 
-/** Plays on a large screen until each game that needs all of it had its turns. */
+/** Plays on a large screen until each full-screen game had its turns. Returns the frame times by game. */
 async function playAll(): Promise<Map<string, number[]>> {
   const screen = await startVirtualScreen({ width: 1920, height: 1080 });
   const pet = new Pet(screen, {});
@@ -43,7 +43,7 @@ async function playAll(): Promise<Map<string, number[]>> {
 
 let played: Promise<Map<string, number[]>> | undefined;
 
-/** 50 frames a second. Others use this machine too, so that the slower turn says nothing of the game. */
+/** At least 50 frames a second, in the better of the turns: other load can slow down one of them. */
 export const gameFrames: FeatureFigure[] = games.map((game) => ({
   name: `A frame of ${game}`,
   unit: 'ms',

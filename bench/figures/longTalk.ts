@@ -10,7 +10,7 @@ import { familyOf, workOf } from '../processes.ts';
 const writer = join(import.meta.dirname, '../writeLongTalk.ts');
 const frames = 300;
 
-/** Goes back to the first message, a page at a time. */
+/** Loads older messages, one batch at a time, up to the first. */
 const readAll = `(async () => {
   const count = () => document.querySelectorAll('article').length;
   for (let button; (button = document.querySelector('.messages button:not(.copy)')); ) {
@@ -35,7 +35,7 @@ const scroll = `(async () => {
   }
 })()`;
 
-/** The processor's time for one frame, while somebody scrolls through 10,000 messages and the pet goes on talking. */
+/** Processor time per frame while 10,000 messages are scrolled and a reply is coming in. */
 export const longTalk: FeatureFigure = {
   name: '10,000 messages, frame',
   unit: 'ms',

@@ -5,7 +5,7 @@ import { memoryOf } from '../processes.ts';
 import { playRound } from '../rounds.ts';
 import { hasPet, leaveAlone } from '../subject.ts';
 
-/** Of all processes, with what they share counted once. */
+/** Memory of all processes, with shared memory counted once. */
 export const memory: Figure = {
   name: 'Memory',
   unit: 'MB',
@@ -13,13 +13,13 @@ export const memory: Figure = {
   measure: async ({ processes }) => memoryOf(processes()),
 };
 
-/** Whoever is left alone stirs all the time and falls asleep after five minutes. */
+/** An idle pet moves now and then, and falls asleep after five minutes. None of that may use up memory. */
 export const quietMemory: Figure = {
   name: 'Memory, 10 quiet min',
   unit: 'MB',
   goal: { ratio: 2.2 },
   async measure(subject) {
-    // A page without a pet has been as quiet all the while.
+    // The bare page was idle while the pet was measured.
     if (await hasPet(subject)) {
       await leaveAlone(subject);
       await sleep(10 * 60_000);
@@ -28,7 +28,7 @@ export const quietMemory: Figure = {
   },
 };
 
-/** Shortened: what a round leaves behind shows after a few. Thirty of each would take half an hour. */
+/** Enough to show a leak. Thirty of each would take half an hour. */
 const rounds = 5;
 
 export const playedMemory: Figure = {

@@ -9,7 +9,7 @@ import { watchMain } from '../watchMain.ts';
 const run = promisify(execFile);
 const moves = 600;
 
-/** The page moves its window sixty times a second. Answers when the window was seen to move. */
+/** Lets the page move its window 60 times a second. Returns the times at which the X server reported a move. */
 async function wander({ pet, screen }: Subject): Promise<number[]> {
   const search = ['search', '--onlyvisible', '--name', '^Vantrel Pal$'];
   const { stdout } = await run('xdotool', search, { env: screen.environment });
@@ -48,7 +48,7 @@ export const windowMoves: Figure = {
   },
 };
 
-/** How long main keeps others waiting meanwhile. */
+/** Event loop delay of the main process meanwhile. */
 export const eventLoopDelay: Figure = {
   name: 'Moving, main busy',
   unit: 'ms',

@@ -3,18 +3,17 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { payloadOf } from '../../scripts/packing/payloads.ts';
 import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';
 import { PluginInstaller } from '../../src/main/plugins/packages/install/installer.ts';
 import { archivePackage, signPackage } from '../../src/main/plugins/packages/packing.ts';
 import type { FeatureFigure } from '../figure.ts';
+import { collectGarbage } from '../processes.ts';
 
-/** The largest of all. */
+/** The largest plugin. */
 const pluginId = 'native-pet.codex-surfaces';
 
-/** Everything that moves is moved by the main process, which must not stand still meanwhile. */
+/** Longest pause of the main process during an installation. All movements of the pet stop with it. */
 export const pluginInstall: FeatureFigure = {
   name: 'pause for a plugin',
   unit: 'ms',
@@ -37,9 +36,7 @@ export const pluginInstall: FeatureFigure = {
       return archive;
     };
     const archives = [await pack('0.5.0'), await pack('0.5.1'), await pack('0.5.2')];
-    // What packing has left behind is not the installer's to clear away.
-    setFlagsFromString('--expose-gc');
-    runInNewContext('gc')();
+    collectGarbage();
     const pauses = monitorEventLoopDelay({ resolution: 1 });
     pauses.enable();
     for (const archive of archives) await installer.installArchive(archive);

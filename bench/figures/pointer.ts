@@ -3,7 +3,7 @@ import type { FeatureFigure } from '../figure.ts';
 import { loadDuring } from '../processes.ts';
 import { choosePet } from '../subject.ts';
 
-/** Part of one core that the pet takes while a hand strokes it. */
+/** Load of the pet while the pointer moves on it, in percent of one core. */
 export const pointerOnPet: FeatureFigure = {
   name: 'Pointer on the pet',
   unit: '%',

@@ -9,7 +9,7 @@ async function workInAMinute(subject: Subject): Promise<number> {
   return loadDuring(subject.processes(), () => sleep(60_000));
 }
 
-/** Part of one core that a pet takes whom nobody touches. It breathes, blinks and stirs. */
+/** Load of an idle pet, which breathes, blinks and moves a little, in percent of one core. */
 export const quietMinute: Figure = {
   name: 'Quiet minute',
   unit: '%',
@@ -17,7 +17,7 @@ export const quietMinute: Figure = {
   measure: workInAMinute,
 };
 
-/** The same when it has fallen asleep, which takes it five minutes. */
+/** The same after it has fallen asleep, which takes five minutes. */
 export const sleepingMinute: Figure = {
   name: 'Sleeping minute',
   unit: '%',
@@ -25,7 +25,7 @@ export const sleepingMinute: Figure = {
   async measure(subject) {
     await leaveAlone(subject);
     const window = await subject.pet.window('pet');
-    // A page without a pet has nobody to wait for.
+    // The bare page counts as asleep.
     const rests = `(document.querySelector('.original-pet')?.dataset.idlePhase ?? 'sleeping') === 'sleeping'`;
     await until('the pet to sleep', () => window.evaluate(rests), { pause: 2000, patience: 400_000 });
     return workInAMinute(subject);

@@ -11,7 +11,7 @@ const minute = 60_000;
 const reminders = 1_000;
 const due = 200;
 
-/** A machine that went to sleep with all reminders ahead. */
+/** Creates a thousand reminders, of which 200 fall due during the next night. */
 async function fill(): Promise<ReminderHome> {
   const home = new ReminderHome();
   const fast = mkdtempSync(join(fastFolder, 'reminder-night-'));
@@ -27,7 +27,7 @@ async function fill(): Promise<ReminderHome> {
   const repository = await storage.ensureRepository();
   const now = home.clock.now();
   for (let index = 0; index < reminders; index++) {
-    // Those that come this night stand in its last minutes.
+    // 400 to 480 minutes ahead, and the machine sleeps for 480.
     const fire = new Date(now + (index < due ? 400 + (index % 80) : 500 + (index % 900)) * minute);
     repository.createReminder({
       id: `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`,
@@ -43,7 +43,7 @@ async function fill(): Promise<ReminderHome> {
   return home;
 }
 
-/** The longest time for which nothing else gets its turn, when the machine wakes up. */
+/** Longest time for which the event loop is blocked after the machine has woken up. */
 async function longestHold(home: ReminderHome): Promise<number> {
   const runtime = await home.start();
   home.clock.jump(480 * minute);

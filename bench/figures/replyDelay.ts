@@ -6,7 +6,7 @@ function* clockTicks() {
   for (let piece = 0; piece < 1_000; piece++) yield `${performance.now()} `;
 }
 
-/** From the provider's hand to the listeners of the chat. */
+/** Time of a piece of a reply from the provider to the listeners of the chat. */
 export const replyDelay: FeatureFigure = {
   name: 'Word of a reply',
   unit: 'ms',

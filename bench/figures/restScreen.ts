@@ -5,14 +5,14 @@ import { until } from '../../test/harness/until.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { familyOf, loadDuring } from '../processes.ts';
 
-/** A full screen, on which one scene plays and nothing else. */
+/** Measures the rest screen with a single scene, on a large screen. */
 async function atRest(sceneId: string, measure: (pet: Pet, pressedAt: number) => Promise<number>): Promise<number> {
   const screen = await startVirtualScreen({ width: 1920, height: 1080 });
   const pet = new Pet(screen, {});
   try {
     await pet.start();
     await pet.hush();
-    // At the first key of a keyboard the desktop binds its shortcuts anew, and would miss the next ones.
+    // The first key of a new keyboard makes the desktop bind its shortcuts again, and it would miss the next ones.
     await pet.hand.key('Shift_L');
     await pet.chooseInTray('Settings…');
     const settings = await pet.window('settings');
@@ -27,7 +27,7 @@ async function atRest(sceneId: string, measure: (pet: Pet, pressedAt: number) =>
   }
 }
 
-/** From the keys to the rest screen. */
+/** Time from the shortcut to the rest screen. */
 export const restScreenDelay: FeatureFigure = {
   name: 'Rest screen',
   unit: 'ms',
@@ -39,7 +39,7 @@ export const restScreenDelay: FeatureFigure = {
     }),
 };
 
-/** Part of one core that the walk takes. */
+/** Load of the walk, in percent of one core. */
 export const restWalk: FeatureFigure = {
   name: 'Minute of the walk',
   unit: '%',
@@ -47,13 +47,13 @@ export const restWalk: FeatureFigure = {
   measure: () =>
     atRest('playground-walk', async (pet) => {
       await pet.window('rest-screen');
-      // Until the scene has come.
+      // Gives the scene time to appear.
       await sleep(4000);
       return loadDuring(familyOf(pet.pid), () => sleep(60_000));
     }),
 };
 
-/** Milliseconds between two pictures of the football, on average. */
+/** Average time between two frames of the football scene. */
 export const footballFrames: FeatureFigure = {
   name: 'Football, each frame',
   unit: 'ms',

@@ -2,7 +2,7 @@ import type { Figure } from '../figure.ts';
 
 const calls = 3000;
 
-/** A page asks main for something that it knows. */
+/** Time of a call from a page to the main process that needs no work. */
 export const roundTrip: Figure = {
   name: 'Question of a page',
   unit: 'ms',

@@ -7,9 +7,9 @@ import { TerminalAdapter } from '../../src/main/applicationRuntime/terminalAdapt
 import { OutsideTools } from '../../src/main/base/outsideTools.ts';
 import type { FeatureFigure } from '../figure.ts';
 
-/** How long each of many commands takes, without the start of the shell. */
+/** Average time of a command, without the start of the shell. */
 async function timeOfCommand(kind: ShellKind, home: string): Promise<number> {
-  // fish takes a hundred times as long for one.
+  // fish takes a hundred times as long for each.
   const commands = kind === 'fish' ? 200 : 2000;
   const timeOf = async (count: number) => {
     const begun = performance.now();
@@ -20,7 +20,7 @@ async function timeOfCommand(kind: ShellKind, home: string): Promise<number> {
   return ((await timeOf(commands)) - start) / commands;
 }
 
-/** What the hook adds to a command and the prompt after it. */
+/** Time that the hook adds to a command and the prompt after it. */
 const shellHook = (kind: ShellKind, goal: number): FeatureFigure => ({
   name: `Hook in ${kind}`,
   unit: 'ms',
@@ -28,7 +28,7 @@ const shellHook = (kind: ShellKind, goal: number): FeatureFigure => ({
   async measure() {
     const home = mkdtempSync(join(tmpdir(), 'bench-shell-'));
     const outbox = join(home, 'outbox');
-    // The one that comes with fish looks for what the folder is.
+    // A plain prompt: the one of fish searches the folder for a repository.
     mkdirSync(join(home, '.config/fish/functions'), { recursive: true });
     writeFileSync(join(home, '.config/fish/functions/fish_prompt.fish'), "function fish_prompt; echo '> '; end");
     const adapter = new TerminalAdapter({
@@ -41,7 +41,7 @@ const shellHook = (kind: ShellKind, goal: number): FeatureFigure => ({
     });
     const bare: number[] = [];
     const hooked: number[] = [];
-    // Whatever else runs on this machine only adds to both.
+    // The lowest values count, since other load can only add to them.
     for (let round = 0; round < 5; round++) {
       await adapter.invoke('uninstall');
       bare.push(await timeOfCommand(kind, home));

@@ -2,7 +2,7 @@ import type { Figure } from '../figure.ts';
 
 const starts = 5;
 
-/** From the first process to the first picture on the screen; the middle one of several starts. */
+/** Time from the first process to the first picture on the screen, as the median of several starts. */
 export const start: Figure = {
   name: 'Start',
   unit: 'ms',

@@ -8,12 +8,12 @@ import { choosePet, leaveAlone, type Subject } from '../subject.ts';
 
 const pieces = 200;
 
-/** Each piece says when it left, on the clock that the page has too. */
+/** Pieces of a reply, each with the time at which it is sent. The page reads the same clock. */
 function* clockTicks() {
   for (let piece = 0; piece < pieces; piece++) yield `${(performance.timeOrigin + performance.now()).toFixed(1)} `;
 }
 
-/** Notes for each piece how old it is when the frame that shows it is done. */
+/** Runs in the page: records the age of each piece when the frame that shows it is done. */
 const watchBubble = `(() => {
   window.delays = [];
   new MutationObserver(() => {
@@ -25,7 +25,7 @@ const watchBubble = `(() => {
   }).observe(document.body, { subtree: true, childList: true, characterData: true });
 })()`;
 
-/** Asks a pet of its own something, and watches how it answers. */
+/** Starts a pet, asks it something, and measures after its reply. */
 async function ask(watch: (subject: Subject, page: AppWindow) => Promise<number>): Promise<number> {
   const provider = await startFakeProvider();
   provider.reply = { text: clockTicks(), pauseMs: 30 };
@@ -44,7 +44,7 @@ async function ask(watch: (subject: Subject, page: AppWindow) => Promise<number>
   }
 }
 
-/** From the provider's hand to the eye. */
+/** Time of a piece of a reply from the provider to the screen. */
 export const wordInBubble: FeatureFigure = {
   name: 'Word in the bubble',
   unit: 'ms',
@@ -52,7 +52,7 @@ export const wordInBubble: FeatureFigure = {
   measure: () => ask(async (_, page) => percentile(await page.evaluate<number[]>('delays'), 0.95)),
 };
 
-/** Part of one core that the pet takes while its reply is read. */
+/** Load of the pet while a complete reply is shown, in percent of one core. */
 export const openBubble: FeatureFigure = {
   name: 'Open bubble',
   unit: '%',

@@ -3,7 +3,7 @@ import { loadDuring } from '../processes.ts';
 import { choosePet, type Subject } from '../subject.ts';
 import { watchMain } from '../watchMain.ts';
 
-/** A hand lifts the pet and throws it to the right; it comes home by itself. */
+/** Runs in the page: throws the pet to the right and waits until it is home again. */
 const toss = `(async () => {
   const landed = new Promise((resolve) => api.onPetTossStateChanged(({ phase }) => phase === 'idle' && resolve()));
   const { position: [x, y] } = await api.beginPetTossLift({ mode: 'toss' });
@@ -16,7 +16,7 @@ const toss = `(async () => {
   await landed;
 })()`;
 
-/** The first ten seconds of a walk around the screen. */
+/** Runs in the page: the first ten seconds of a walk around the screen. */
 const lap = `(async () => {
   await api.beginPetWindowDrag();
   api.moveWindow(5, 300);
@@ -25,7 +25,7 @@ const lap = `(async () => {
   await api.startPetDockPatrol();
 })()`;
 
-/** Measures a pet of its own while its page runs the travel. */
+/** Starts a pet, and measures it while its page runs the script `travel`. */
 async function measure(
   travel: string,
   watch: (pet: Subject, go: () => Promise<unknown>) => Promise<number>,
@@ -59,7 +59,7 @@ const figures = (name: string, travel: string): [frames: FeatureFigure, work: Fe
 export const [tossFrames, tossWork] = figures('Toss', toss);
 export const [lapFrames, lapWork] = figures('Walk', lap);
 
-/** What all processes take while the pet walks. */
+/** Load of all processes while the pet walks. */
 export const lapLoad: FeatureFigure = {
   name: 'Walk, all',
   unit: '%',

@@ -10,7 +10,7 @@ import { systemClock } from '../../src/shared/clock.ts';
 import { MemorySecrets } from '../../src/shell/memory/secrets.ts';
 import type { FeatureFigure } from '../figure.ts';
 
-/** Part of one core that this process takes while it has nothing else to do. */
+/** Load of this process over a minute, in percent of one core. */
 async function workInAMinute(): Promise<number> {
   const before = process.cpuUsage();
   await sleep(60_000);
@@ -18,13 +18,13 @@ async function workInAMinute(): Promise<number> {
   return (user + system) / 600_000;
 }
 
-/** Part of one core that it takes to wait for messages, beside what the pet takes anyway. */
+/** Additional load of waiting for WeChat messages. */
 export const wechatMinute: FeatureFigure = {
   name: 'Minute with WeChat',
   unit: '%',
   goal: { value: 0.1 },
   async measure() {
-    // Nobody writes: the service lets every question run out.
+    // Never answers, so every request runs into its time limit.
     const service = createServer(() => {});
     await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve));
     const { port } = service.address() as AddressInfo;
@@ -53,7 +53,7 @@ export const wechatMinute: FeatureFigure = {
     });
     try {
       await runtime.initialize();
-      // The first question has run out, and the program has learned its way.
+      // By then the first request has timed out and the code is compiled.
       await sleep(40_000);
       const waiting = await workInAMinute();
       if (runtime.getStatus().state !== 'connected') throw new Error('The channel has ended');

@@ -20,7 +20,7 @@ import type { FakePluginSite } from '../../test/fakes/pluginSite.ts';
 import { keysIn, type MakerKeys, settingsWith } from './keys.ts';
 import { Site } from './site.ts';
 
-// Its address must be known before anything reads the settings.
+// Hoisted, since the mock below needs its address before any import.
 const server = await vi.hoisted(async (): Promise<FakePluginSite> => {
   const { startPluginSite } = await import('../../test/fakes/pluginSite.ts');
   return startPluginSite();

@@ -7,7 +7,7 @@ import type { SigningKey } from '../../src/main/plugins/packages/packing.ts';
 import { fingerprintOf } from '../../src/main/plugins/packages/signatures.ts';
 import { Hindrance, root } from '../setup.mjs';
 
-/** The two secret keys of a maker of plugins. They never lie in the project. */
+/** The private keys that sign the catalog and the packages. They are kept outside of the project. */
 export interface MakerKeys {
   catalog: SigningKey;
   package: SigningKey;
@@ -15,7 +15,7 @@ export interface MakerKeys {
 
 const kinds = ['catalog', 'package'] as const;
 
-/** Makes them in a folder that has none yet. */
+/** Reads the newest keys in the folder, and creates those that are missing. */
 export function keysIn(folder: string, now: Date): MakerKeys {
   if (!relative(realpathSync(root), realPathOf(folder)).startsWith('..')) {
     throw new Hindrance('Keep the keys outside of the project, or they end up in its history.');
@@ -27,7 +27,7 @@ export function keysIn(folder: string, now: Date): MakerKeys {
   return { catalog, package: packages };
 }
 
-/** Where a path leads that need not be there yet. */
+/** `realpath` that also takes a path that does not exist yet. */
 const realPathOf = (path: string): string =>
   existsSync(path) ? realpathSync(path) : join(realPathOf(dirname(path)), basename(path));
 
@@ -49,7 +49,7 @@ function makeKey(folder: string, kind: string, now: Date): SigningKey {
   return { keyId, privateKey };
 }
 
-/** The settings with which the application believes these keys as well. */
+/** The settings with which the application trusts these keys as well. */
 export function settingsWith(keys: MakerKeys): PluginServer {
   const shown = ({ privateKey }: SigningKey) => {
     const publicKey = createPublicKey(privateKey);

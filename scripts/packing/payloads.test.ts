@@ -19,7 +19,7 @@ import {
 import type { ApplicationRuntimeId } from '../../src/shared/applicationRuntime.ts';
 import { payloadOf } from './payloads.ts';
 
-/** A plugin as the packer makes it and the installer puts it down. */
+/** Packs a plugin and writes its files as the installer does. */
 async function install(pluginId: string) {
   const packageDirectory = temporaryFolder();
   for (const { path, bytes } of await payloadOf(pluginId, '0.6.0')) {

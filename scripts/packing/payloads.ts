@@ -17,7 +17,7 @@ import { root } from '../setup.mjs';
 
 const read = (...path: string[]) => readFileSync(join(root, ...path));
 
-/** Everything that a plugin brings along, from the sources as they are. */
+/** All files of a plugin's package, from the present sources. */
 export async function payloadOf(pluginId: string, version: string): Promise<PluginPackageFile[]> {
   const main = { path: mainEntry, bytes: generateReviewedEntryModule(pluginId, version) };
   if (pluginId === 'native-pet.codex-surfaces')
@@ -35,7 +35,7 @@ async function applicationFiles(pluginId: string): Promise<PluginPackageFile[]> 
   return Promise.all(contents);
 }
 
-/** Names in a package have small letters and begin with one. */
+/** Renamed, since names in a package are lower case and begin with a letter. */
 const blenderSources: Readonly<Record<string, string>> = {
   'source/license.txt': 'LICENSE.txt',
   'source/init.py': '__init__.py',

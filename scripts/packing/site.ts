@@ -24,7 +24,7 @@ import { Hindrance, root } from '../setup.mjs';
 import type { MakerKeys } from './keys.ts';
 import { payloadOf } from './payloads.ts';
 
-/** The folder that a web server offers to all pets. Nothing gets in that the application would refuse. */
+/** The folder that a web server offers to all pets. All that goes in is first checked as in the application. */
 export class Site {
   readonly #folder: string;
   readonly #keys: MakerKeys;
@@ -35,7 +35,7 @@ export class Site {
     this.#keys = keys;
   }
 
-  /** Packs every plugin in the version that is given for it, or else in the one that it had before. */
+  /** Packs every plugin, in its version from `versions` or else the one that is offered already. */
   async pack(versions: ReadonlyMap<string, string>, now: number): Promise<PluginCatalog> {
     const offered = this.#offered();
     const plugins: PluginCatalogEntry[] = [];
@@ -46,7 +46,7 @@ export class Site {
     return this.#offer(plugins, now);
   }
 
-  /** Offers the same packages for another day. */
+  /** Signs the catalog again, with the same packages. */
   sign(now: number): PluginCatalog {
     const offered = this.#offered();
     if (!offered) throw new Hindrance('Nothing has been packed into that folder yet.');
@@ -102,7 +102,7 @@ export class Site {
   #offer(plugins: PluginCatalogEntry[], now: number): PluginCatalog {
     const generatedAt = new Date(now).toISOString();
     const expiresAt = new Date(now + catalogLimits.maxLifetimeMs).toISOString();
-    // The time is higher with every catalog, also when this one begins a new folder.
+    // The time as sequence number grows with every catalog, also in a new folder.
     const catalog = { schemaVersion: 1 as const, sequence: now, generatedAt, expiresAt, plugins };
     const bytes = Buffer.from(canonicalizeJcs(catalog));
     const signature = signCatalog(bytes, this.#keys.catalog);
@@ -113,7 +113,7 @@ export class Site {
   }
 }
 
-/** Whoever has a version already would not take another package that says it is the same. */
+/** Pets refuse a different package with a version that they have already. */
 function assertNewer({ manifest, artifact }: PluginCatalogEntry, version: string, sha256: string): void {
   const order = compareSemver(version, manifest.version);
   if (order > 0 || (order === 0 && sha256 === artifact.sha256)) return;
