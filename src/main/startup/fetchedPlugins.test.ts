@@ -4,7 +4,7 @@ import type { DistributionOverview } from '../../shared/plugins.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { remoteOptionalPluginIds } from '../plugins/base/builtinManifests.ts';
 import { createBuiltinPluginRegistry } from '../plugins/base/registry.ts';
-import { bringBackPlugins } from './fetchedPlugins.ts';
+import { startUpgradeMigration } from './fetchedPlugins.ts';
 
 test('what cannot be brought back is tried again when there is a new catalog, not whenever a plugin fails', async () => {
   const changes = new Emitter<{ change: [] }>();
@@ -30,7 +30,7 @@ test('what cannot be brought back is tried again when there is a new catalog, no
     installation: () => ({ installedVersion: '0.5.0', canDisable: false }),
     subscribe: (listener: () => void) => changes.on('change', listener),
   };
-  const migration = bringBackPlugins({
+  const migration = startUpgradeMigration({
     userDataDirectory: temporaryFolder(),
     registry: createBuiltinPluginRegistry('0.5.0', 'linux', {}, { remotePluginIds: remoteOptionalPluginIds }),
     service: service as never,

@@ -103,7 +103,7 @@ export function fetchPlugins(given: Given): ProductPluginDistribution {
 }
 
 /** After an upgrade from a version that came with all plugins: downloads and starts those that were in use. */
-export function bringBackPlugins(given: {
+export function startUpgradeMigration(given: {
   userDataDirectory: string;
   registry: ResolvedPluginRegistry;
   service: PluginRegistryService;

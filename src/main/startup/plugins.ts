@@ -105,7 +105,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
   });
   const answering: AnsweringFeatures = { plugins: { answers: service } };
   let completed: Promise<void> | undefined;
-  let migration: ReturnType<FetchingPlugins['bringBackPlugins']> | undefined;
+  let migration: ReturnType<FetchingPlugins['startUpgradeMigration']> | undefined;
   let hasEnded = false;
   const startFetched = async () => {
     if (!fetching || !distribution) return;
@@ -113,7 +113,7 @@ function withPlugins(given: PluginsGiven, registry: ResolvedPluginRegistry): Pla
     await service.startFetched();
     if (hasEnded) return;
     try {
-      migration = fetching.bringBackPlugins({
+      migration = fetching.startUpgradeMigration({
         ...{ userDataDirectory, registry, service, distribution, hasPriorLaunch, log },
       });
     } catch (error) {

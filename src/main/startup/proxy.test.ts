@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { startFakeProvider } from '../../../test/fakes/provider.ts';
-import { goThroughProxy } from './proxy.ts';
+import { setProxyFromEnvironment } from './proxy.ts';
 
 test.each(['HTTPS_PROXY', 'https_proxy'])(
   'what lies behind the proxy of %s is asked through it, this machine never',
@@ -15,7 +15,7 @@ test.each(['HTTPS_PROXY', 'https_proxy'])(
     await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
     const provider = await startFakeProvider();
     const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
-    const end = goThroughProxy({ [name]: address, HTTP_PROXY: `http://${address}`, NO_PROXY: 'near.invalid' });
+    const end = setProxyFromEnvironment({ [name]: address, HTTP_PROXY: `http://${address}`, NO_PROXY: 'near.invalid' });
     onTestFinished(async () => {
       end();
       proxy.close();

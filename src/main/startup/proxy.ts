@@ -5,7 +5,7 @@ import type { Environment } from '../base/userEnvironment.ts';
 const thisMachine = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
 /** Sends all requests through the proxy that the usual variables name. Returns a function that undoes it. */
-export function goThroughProxy(environment: Environment): () => void {
+export function setProxyFromEnvironment(environment: Environment): () => void {
   const read = (name: string) => environment[name.toLowerCase()] || environment[name];
   const addressOf = (name: string) => {
     const address = read(name);

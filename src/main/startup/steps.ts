@@ -8,12 +8,12 @@ import type { Application } from './application.ts';
 import { featureSteps } from './featureSteps.ts';
 import { featureRows } from './features.ts';
 import { answerPageCalls, registerPageCalls } from './pageCalls.ts';
-import { goThroughProxy } from './proxy.ts';
+import { setProxyFromEnvironment } from './proxy.ts';
 import type { StartSequence, StartStep } from './startSequence.ts';
 
 /** Comes before any request. Stays in force during the shutdown, which may make requests too. */
 const setProxy: StartStep<Application> = ({ run }) => {
-  goThroughProxy(run.environment);
+  setProxyFromEnvironment(run.environment);
 };
 
 const serveCharacterImages: StartStep<Application> = (application) => {

@@ -38,7 +38,7 @@ export interface LocalPluginLifecycle {
   snapshot(): Promise<LocalPluginLifecycleSnapshot>;
   /** Takes over the version that the installer has put on the disk. It is off at first. */
   adoptInstalled(): Promise<LocalPluginLifecycleSnapshot>;
-  /** For the user: also a plugin that has failed too often starts again. */
+  /** Switches the plugin on and starts it, even if it has failed too often. */
   enable(): Promise<LocalPluginLifecycleSnapshot>;
   /** Starts a plugin that is switched on and does not run. `isByHand`: the user wants it, as with `enable`. */
   restoreEnabled(options?: { isByHand?: boolean }): Promise<LocalPluginLifecycleSnapshot>;

@@ -32,7 +32,7 @@ export class PluginOperationTracker {
     this.#blocked.add(pluginId);
     return once(() => {
       this.#blocked.delete(pluginId);
-      this.#tellWhoWaits();
+      this.#notifyWaiting();
     });
   }
 
@@ -41,7 +41,7 @@ export class PluginOperationTracker {
     this.#allBlocked = true;
     return once(() => {
       this.#allBlocked = false;
-      this.#tellWhoWaits();
+      this.#notifyWaiting();
     });
   }
 
@@ -68,7 +68,7 @@ export class PluginOperationTracker {
     return this.#allBlocked || this.#blocked.has(pluginId);
   }
 
-  #tellWhoWaits(): void {
+  #notifyWaiting(): void {
     const waiting = this.#waiting;
     this.#waiting = [];
     for (const { pluginId, tell } of waiting) this.whenFree(pluginId, tell);

@@ -162,7 +162,7 @@ export class PluginStorageScope {
     const data = this.#bounded(defaultData);
     return this.#queue.run(async () => {
       const stored = await this.#load();
-      if (!stored) return this.#answer({ revision: 0, data });
+      if (!stored) return this.#resultOf({ revision: 0, data });
       if (stored.isBackup || stored.isMigrated) {
         try {
           this.#save(stored);
@@ -170,7 +170,7 @@ export class PluginStorageScope {
           // The data itself is good. The next read tries again to repair the file.
         }
       }
-      return this.#answer(stored);
+      return this.#resultOf(stored);
     });
   }
 
@@ -233,16 +233,16 @@ export class PluginStorageScope {
         throw this.#error('MIGRATION_FAILED', `${id} storage migration 失败：${from} -> ${from + 1}`, error);
       }
     }
-    return { ...this.#next(stored, data), isBackup: stored.isBackup, isMigrated: true };
+    return { ...this.#nextEnvelope(stored, data), isBackup: stored.isBackup, isMigrated: true };
   }
 
   #replace(stored: Stored | undefined, data: unknown): PluginStorageResult {
-    const envelope = this.#next(stored, data);
+    const envelope = this.#nextEnvelope(stored, data);
     this.#save(envelope);
-    return this.#answer({ ...envelope, isBackup: stored?.isBackup });
+    return this.#resultOf({ ...envelope, isBackup: stored?.isBackup });
   }
 
-  #next(stored: PluginStorageEnvelope | undefined, data: unknown): PluginStorageEnvelope {
+  #nextEnvelope(stored: PluginStorageEnvelope | undefined, data: unknown): PluginStorageEnvelope {
     const updatedAt = new Date(this.#clock.now()).toISOString();
     return { schemaVersion: this.#schemaVersion, revision: (stored?.revision ?? 0) + 1, updatedAt, data };
   }
@@ -255,7 +255,7 @@ export class PluginStorageScope {
     }
   }
 
-  #answer({ revision, data, isBackup = false }: Pick<Stored, 'revision' | 'data'> & { isBackup?: boolean }) {
+  #resultOf({ revision, data, isBackup = false }: Pick<Stored, 'revision' | 'data'> & { isBackup?: boolean }) {
     return deepFreeze({ schemaVersion: this.#schemaVersion, revision, data, recoveredFromBackup: isBackup });
   }
 

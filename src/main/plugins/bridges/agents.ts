@@ -42,7 +42,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
   constructor(pluginId: AgentPluginId, tracker: Pick<PluginOperationTracker, 'whenFree'>) {
     super(pluginId, tracker);
     const rows = Object.entries<Operation>(familyOf('agentRuntime').operations);
-    const port = Object.fromEntries(rows.map(([name, row]) => [name, this.#asks(row)])) as AgentPort;
+    const port = Object.fromEntries(rows.map(([name, row]) => [name, this.#requestFor(row)])) as AgentPort;
     // Only DeepSeek Harness has a connection that would stay open.
     const shutdown = async () => {
       if (pluginId === 'agent.dsh' && this.provider) await port.pause();
@@ -79,7 +79,7 @@ export class AgentBridge<Event extends AgentEvent = AgentEvent> extends LinkBrid
   }
 
   /** Turns an operation of the agent into a request of its plugin. */
-  #asks(row: Operation): Method {
+  #requestFor(row: Operation): Method {
     return async (resourceId?: string) => {
       if (this.provider) {
         const answer = await this.provider.invoke(row.asks!, resourceId);

@@ -59,7 +59,7 @@ export class ReviewedFeaturePluginRuntime<
     let release: Off = () => {};
     const follow = (isRunning: boolean) => {
       release();
-      release = isRunning ? together(this.#passNewsOn(), bridge.attach(provider)) : () => {};
+      release = isRunning ? together(this.#forwardNews(), bridge.attach(provider)) : () => {};
     };
     const unfollow = feature.onRunningChanged?.(follow);
     follow(feature.isRunning ?? true);
@@ -87,7 +87,7 @@ export class ReviewedFeaturePluginRuntime<
     else await capabilities[named('invoke', family)]({ target, operation: active ? 'activate' : 'deactivate' });
   }
 
-  #passNewsOn(): Off {
+  #forwardNews(): Off {
     const { name, bridge, log } = this.#given;
     const heard = Object.entries<Operation>(operations[name]).filter(([, row]) => row.hears);
     return together(
@@ -111,12 +111,12 @@ export class ReviewedFeaturePluginRuntime<
       operation,
       row.atOnce || (!row.asks && !row.sets)
         ? (...given: unknown[]) => ask(name, bridge.feature, operation, given)
-        : this.#asks(row, capabilities),
+        : this.#requestFor(row, capabilities),
     ]);
     return Object.fromEntries(methods);
   }
 
-  #asks(row: Operation, capabilities: FeatureCapabilities): Method {
+  #requestFor(row: Operation, capabilities: FeatureCapabilities): Method {
     const { name, grantFile } = this.#given;
     const { family, target, settings } = pluginOf(name);
     const checks = checksOf(row);

@@ -158,37 +158,37 @@ export class PluginRegistryService {
       if (!manifest.bundled && this.#given.distribution) {
         if (enabled && !this.#states.hasAllDependencies(manifest)) throw new Refusal('LIFECYCLE_FAILED');
         if (!enabled && this.#states.hasActiveDependents(pluginId)) throw new Refusal('DEPENDENTS_ACTIVE');
-        return this.#distribute((distribution) => distribution.setEnabled(pluginId, enabled), pluginId);
+        return this.#withDistribution((distribution) => distribution.setEnabled(pluginId, enabled), pluginId);
       }
       if (manifest.required || !manifest.disableable) throw new Refusal('PLUGIN_NOT_DISABLEABLE');
       if (!isUserControllable(manifest)) throw new Refusal('PLUGIN_NOT_CONTROLLABLE');
       if (!this.#host || this.#host.snapshot().safeMode) throw new Refusal('HOST_UNAVAILABLE');
       // The host would count it as failed, and never start it again.
       if (enabled && !this.#states.hasAllDependencies(manifest)) throw new Refusal('LIFECYCLE_FAILED');
-      await this.#choose(this.#host, manifest, enabled);
+      await this.#switchAndSave(this.#host, manifest, enabled);
     });
   }
 
   refreshPluginCatalog(): Promise<PluginActionResult> {
-    return this.#act(() => this.#distribute((distribution) => distribution.refreshCatalog()));
+    return this.#act(() => this.#withDistribution((distribution) => distribution.refreshCatalog()));
   }
 
   installPlugin(pluginId: string): Promise<PluginActionResult> {
-    return this.#act(() => this.#distribute((distribution) => distribution.install(pluginId), pluginId));
+    return this.#act(() => this.#withDistribution((distribution) => distribution.install(pluginId), pluginId));
   }
 
   updatePlugin(pluginId: string): Promise<PluginActionResult> {
-    return this.#act(() => this.#distribute((distribution) => distribution.update(pluginId), pluginId));
+    return this.#act(() => this.#withDistribution((distribution) => distribution.update(pluginId), pluginId));
   }
 
   rollbackPlugin(pluginId: string): Promise<PluginActionResult> {
-    return this.#act(() => this.#distribute((distribution) => distribution.rollback(pluginId), pluginId));
+    return this.#act(() => this.#withDistribution((distribution) => distribution.rollback(pluginId), pluginId));
   }
 
   uninstallPlugin(pluginId: string, clearData: boolean): Promise<PluginActionResult> {
     return this.#act(async () => {
       if (this.#states.hasActiveDependents(pluginId)) throw new Refusal('DEPENDENTS_ACTIVE');
-      await this.#distribute((distribution) => distribution.uninstall(pluginId, clearData), pluginId);
+      await this.#withDistribution((distribution) => distribution.uninstall(pluginId, clearData), pluginId);
     });
   }
 
@@ -279,7 +279,7 @@ export class PluginRegistryService {
   }
 
   /** Switches a plugin and saves the choice. When it cannot be saved, the plugin is switched back. */
-  async #choose(host: Host, { id, category }: PluginManifest, enabled: boolean): Promise<void> {
+  async #switchAndSave(host: Host, { id, category }: PluginManifest, enabled: boolean): Promise<void> {
     const isRunning = ['active', 'paused'].includes(stateOf(host, id));
     const release = !enabled && isRunning ? this.#block(id) : undefined;
     try {
@@ -312,7 +312,10 @@ export class PluginRegistryService {
     return release;
   }
 
-  async #distribute(action: (distribution: PluginDistribution) => Promise<unknown>, pluginId?: string): Promise<void> {
+  async #withDistribution(
+    action: (distribution: PluginDistribution) => Promise<unknown>,
+    pluginId?: string,
+  ): Promise<void> {
     const { distribution } = this.#given;
     const release = pluginId === undefined ? undefined : this.#block(pluginId);
     try {

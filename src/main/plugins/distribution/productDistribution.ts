@@ -110,7 +110,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   /** Starts the plugins that the user has left switched on. One that fails is shown as failed, and stops no other. */
   async initialize(): Promise<void> {
     // The states of all plugins are known before the first one starts.
-    await this.#forEach(this.#fetched(), (entry) => this.#find(entry));
+    await this.#forEach(this.#fetched(), (entry) => this.#readState(entry));
     const wanted = this.#fetched().filter(({ id }) => this.#recordOf(id).snapshot?.enabled);
     await this.#forEach(this.#fetched(), async (entry) => {
       if (this.#hasEnded) return;
@@ -128,8 +128,8 @@ export class ProductPluginDistribution implements PluginDistribution {
       const record = this.#recordOf(id);
       const { snapshot } = record;
       record.failure = undefined;
-      if (snapshot?.enabled && snapshot.hostState === 'active') return this.#follow(id, snapshot);
-      await this.#find(entry);
+      if (snapshot?.enabled && snapshot.hostState === 'active') return this.#applyState(id, snapshot);
+      await this.#readState(entry);
       await this.#start(id, { isByHand: true });
     });
   }
@@ -143,7 +143,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   async shutdown(): Promise<void> {
     await this.#forEach(this.#fetched().reverse(), async ({ id }) => {
       const { lifecycle, snapshot } = this.#recordOf(id);
-      if (lifecycle && snapshot?.enabled) await this.#follow(id, await lifecycle.shutdownEnabled());
+      if (lifecycle && snapshot?.enabled) await this.#applyState(id, await lifecycle.shutdownEnabled());
     });
   }
 
@@ -152,7 +152,7 @@ export class ProductPluginDistribution implements PluginDistribution {
     return this.#queue.run(async () => {
       const { lifecycle } = this.#recordOf(pluginId);
       if (!lifecycle) return;
-      await this.#guard(pluginId, async () => this.#follow(pluginId, await lifecycle.snapshot()));
+      await this.#guard(pluginId, async () => this.#applyState(pluginId, await lifecycle.snapshot()));
       this.#changes.emit('change');
     });
   }
@@ -218,10 +218,10 @@ export class ProductPluginDistribution implements PluginDistribution {
         if (!enabled) await lifecycle.disable();
         else if (!before.enabled) await lifecycle.enable();
         else if (before.hostState !== 'active') await lifecycle.restoreEnabled({ isByHand: true });
-        await this.#follow(id, await lifecycle.snapshot());
+        await this.#applyState(id, await lifecycle.snapshot());
       } catch (error) {
         // The plugin may have changed before the error, so the application follows its new state.
-        await this.#guard(id, async () => this.#follow(id, await lifecycle.snapshot()));
+        await this.#guard(id, async () => this.#applyState(id, await lifecycle.snapshot()));
         throw error;
       }
     });
@@ -235,7 +235,7 @@ export class ProductPluginDistribution implements PluginDistribution {
       if (record.isDamaged) {
         await installer.discardDamaged(id);
         record.isDamaged = false;
-      } else if (record.lifecycle) await this.#follow(id, (await record.lifecycle.uninstall()).lifecycle);
+      } else if (record.lifecycle) await this.#applyState(id, (await record.lifecycle.uninstall()).lifecycle);
     });
   }
 
@@ -295,7 +295,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   }
 
   /** Reads what is installed, and whether the user has switched it on. */
-  async #find(entry: DistributionEntry): Promise<void> {
+  async #readState(entry: DistributionEntry): Promise<void> {
     const { id } = entry;
     const installed = await this.readVerifiedInstalledPlugin(id);
     const record = this.#recordOf(id);
@@ -323,18 +323,18 @@ export class ProductPluginDistribution implements PluginDistribution {
       // An interrupted installation has left a version that was never taken over.
       else if (!snapshot.adopted) await lifecycle.adoptInstalled();
     } finally {
-      await this.#follow(id, await lifecycle.snapshot());
+      await this.#applyState(id, await lifecycle.snapshot());
     }
   }
 
   /** Takes over a new version. It is off until the user switches it on. */
   async #adopt(entry: DistributionEntry, installed: InstalledPluginSnapshot): Promise<void> {
     this.#recordOf(entry.id).isDamaged = false;
-    await this.#follow(entry.id, await this.#lifecycleOf(entry, installed).adoptInstalled());
+    await this.#applyState(entry.id, await this.#lifecycleOf(entry, installed).adoptInstalled());
   }
 
   /** Connects or disconnects the plugin, depending on its state. */
-  async #follow(pluginId: string, snapshot: LocalPluginLifecycleSnapshot): Promise<void> {
+  async #applyState(pluginId: string, snapshot: LocalPluginLifecycleSnapshot): Promise<void> {
     const record = Object.assign(this.#recordOf(pluginId), { snapshot, isAtWork: false });
     await this.#given.onPluginLifecycleChanged(pluginId, snapshot);
     record.isAtWork = snapshot.enabled && snapshot.hostState === 'active';

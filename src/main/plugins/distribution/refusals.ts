@@ -6,7 +6,7 @@ export const refusal = (code: string, message: string, cause?: unknown) =>
   new ProductPluginDistributionError(code, message, cause);
 
 /** Errors with codes that the plugin center knows. The codes of all others are not shown. */
-const telling = [
+const explainedErrors = [
   'ProductPluginDistributionError',
   'FirstPartyRemoteDistributionError',
   'LocalPluginLifecycleV1Error',
@@ -19,7 +19,7 @@ export function codeOf(error: unknown): string {
     if (['ENOSPC', 'EDQUOT'].includes((cause as NodeJS.ErrnoException).code ?? '')) return 'DISK_FULL';
   }
   const { name, code } = (error ?? {}) as { name?: unknown; code?: unknown };
-  return typeof code === 'string' && telling.includes(String(name)) ? code : 'DISTRIBUTION_FAILED';
+  return typeof code === 'string' && explainedErrors.includes(String(name)) ? code : 'DISTRIBUTION_FAILED';
 }
 
 const knownOfLifecycle: Readonly<Record<string, string>> = {

@@ -113,15 +113,15 @@ export class FirstPartyPluginUpgradeMigration {
     if (state.origin === 'unknown' && !hasPriorLaunch) state = await this.#write({ ...state, origin: 'fresh-install' });
     if (state.origin === 'fresh-install') return this.#publish('fresh-install', state);
     if (state.origin === 'unknown') {
-      state = await this.#write({ ...nothingYet, origin: 'legacy-upgrade', legacyPluginIds: this.#wanted() });
+      state = await this.#write({ ...nothingYet, origin: 'legacy-upgrade', legacyPluginIds: this.#pluginsInUse() });
     }
     if (state.completedPluginIds.length === state.legacyPluginIds.length) {
       return this.#publish('completed', { ...state, errorCode: null });
     }
-    return this.#bringBack(state);
+    return this.#restorePlugins(state);
   }
 
-  async #bringBack(given: State): Promise<UpgradeMigrationSnapshot> {
+  async #restorePlugins(given: State): Promise<UpgradeMigrationSnapshot> {
     let state = given;
     this.#publish('running', state);
     try {
@@ -173,7 +173,7 @@ export class FirstPartyPluginUpgradeMigration {
   }
 
   /** All plugins that the user had not switched off, and that require none of those. */
-  #wanted(): string[] {
+  #pluginsInUse(): string[] {
     const { steps } = planPluginMigration(
       { disabledPluginIds: this.#disabled(), installedPluginIds: this.#installed() },
       this.#entries,

@@ -66,10 +66,10 @@ const stateSchema = z.strictObject({
 });
 export type ExternalPluginSafetyState = z.infer<typeof stateSchema>;
 
-const notSafe = { enabled: false, reason: null, changedAt: null } as const;
+const safeModeOff = { enabled: false, reason: null, changedAt: null } as const;
 export const defaultSafetyState: ExternalPluginSafetyState = deepFreeze({
   schemaVersion: 1,
-  safeMode: notSafe,
+  safeMode: safeModeOff,
   plugins: {},
 });
 
@@ -98,7 +98,7 @@ export class ExternalPluginSafetyRepository {
 
   setSafeMode(enabled: boolean): Promise<ExternalPluginSafetyState> {
     return this.#change((state, now) => {
-      if (!enabled) state.safeMode = notSafe;
+      if (!enabled) state.safeMode = safeModeOff;
       else if (!state.safeMode.enabled) state.safeMode = { enabled, reason: 'forced', changedAt: now };
     });
   }

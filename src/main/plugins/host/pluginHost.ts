@@ -126,7 +126,7 @@ export class PluginHost<Capabilities> {
   pause(pluginId: string): Promise<PluginHostSnapshot> {
     return this.#inTurn(async () => {
       const entry = this.#find(pluginId);
-      this.#assertDispensable(entry, 'pause', ['active']);
+      this.#assertMayStop(entry, 'pause', ['active']);
       await this.#move(entry, 'pausing', 'pause', 'paused');
     });
   }
@@ -143,7 +143,7 @@ export class PluginHost<Capabilities> {
   deactivate(pluginId: string): Promise<PluginHostSnapshot> {
     return this.#inTurn(async () => {
       const entry = this.#find(pluginId);
-      this.#assertDispensable(entry, 'deactivate', ['active', 'paused']);
+      this.#assertMayStop(entry, 'deactivate', ['active', 'paused']);
       await this.#stop(entry);
     });
   }
@@ -184,7 +184,7 @@ export class PluginHost<Capabilities> {
     return hasAllDependencies(this.#given.registry, manifest, this.#stateOf);
   }
 
-  #assertDispensable(
+  #assertMayStop(
     entry: Entry<Capabilities>,
     operation: 'pause' | 'deactivate',
     states: readonly PluginLifecycleState[],

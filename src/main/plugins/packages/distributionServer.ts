@@ -95,7 +95,7 @@ export async function writeVerifiedArchive(
     }
     if (!response.body) throw refusal('RESPONSE_SIZE_MISMATCH', id, '插件包响应缺少内容');
     const file = createWriteStream(path, { flags: 'wx', mode: 0o600, flush: true });
-    await pipeline(response.body, (chunks: AsyncIterable<Uint8Array>) => asPromised(chunks, id, artifact), file);
+    await pipeline(response.body, (chunks: AsyncIterable<Uint8Array>) => verifiedChunks(chunks, id, artifact), file);
   } catch (error) {
     await cancel(response);
     if (error instanceof FirstPartyRemoteDistributionError) throw error;
@@ -104,7 +104,7 @@ export async function writeVerifiedArchive(
 }
 
 /** Passes the chunks on, and throws when their size or digest is not that in the catalog. */
-async function* asPromised(
+async function* verifiedChunks(
   chunks: AsyncIterable<Uint8Array>,
   pluginId: string,
   { bytes, sha256 }: PluginCatalogEntry['artifact'],

@@ -9,7 +9,7 @@ import { readCanonicalStateFile } from './installFiles.ts';
 import { installerSchemaVersion, installLockOwnerSchema, PluginInstallV1Error } from './installFormat.ts';
 
 /** The locks that this process holds. Any other one with its id was left by an earlier process that had the same id. */
-const held = new Set<string>();
+const heldLocks = new Set<string>();
 
 /** Keeps other processes and other operations out. Throws at once when the lock is taken. */
 export async function withInstallLock<Result>(
@@ -18,8 +18,8 @@ export async function withInstallLock<Result>(
   operation: () => Promise<Result>,
 ): Promise<Result> {
   const lock = join(root, '.install-lock');
-  if (held.has(lock)) throw new PluginInstallV1Error('INSTALL_BUSY', '插件安装器当前被占用');
-  held.add(lock);
+  if (heldLocks.has(lock)) throw new PluginInstallV1Error('INSTALL_BUSY', '插件安装器当前被占用');
+  heldLocks.add(lock);
   try {
     const owner = await takeLock(lock, disk);
     try {
@@ -28,7 +28,7 @@ export async function withInstallLock<Result>(
       await remove(lock, owner, disk);
     }
   } finally {
-    held.delete(lock);
+    heldLocks.delete(lock);
   }
 }
 

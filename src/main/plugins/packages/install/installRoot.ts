@@ -87,7 +87,7 @@ export class InstallRoot {
   }
 
   async #inspect(pluginId: string): Promise<FoundPlugin> {
-    this.#logStrangers();
+    this.#logUnknownEntries();
     try {
       return await this.folderOf(pluginId).inspect();
     } catch (cause) {
@@ -130,7 +130,7 @@ export class InstallRoot {
     }
   }
 
-  #logStrangers(): void {
+  #logUnknownEntries(): void {
     if (!statusOf(this.#plugins)) return;
     for (const entry of readdirSync(this.#plugins, { withFileTypes: true })) {
       if (entry.isDirectory() && dottedNamePattern.test(entry.name)) continue;

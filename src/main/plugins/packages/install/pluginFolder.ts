@@ -176,12 +176,12 @@ export class PluginFolder {
   #findLeftovers(state: PluginInstallState | null): string[] {
     const names = readdirSync(this.#path);
     const versions = statusOf(this.#versions) ? readdirSync(this.#versions) : [];
-    const strangers = [
+    const unknownEntries = [
       ...names.filter((name) => !isExpected(name) && !transient.test(name)).map((name) => [name]),
       ...versions.filter((name) => !uuidV4Pattern.test(name)).map((name) => ['versions', name]),
     ];
-    for (const stranger of strangers) this.#report(this.#invalid('插件安装目录包含未知条目', ...stranger));
-    if (!state && !strangers.length) return [this.#path];
+    for (const entry of unknownEntries) this.#report(this.#invalid('插件安装目录包含未知条目', ...entry));
+    if (!state && !unknownEntries.length) return [this.#path];
     const kept = [state?.currentInstallId, state?.previousInstallId];
     return [
       ...names.filter((name) => transient.test(name)).map((name) => join(this.#path, name)),
