@@ -1,4 +1,4 @@
-/** The user's coding agents: what they are doing, never what about. */
+/** The user's coding agents: their states and events, never the content of their work. */
 
 import type { OverviewActionResult } from './overviewAction.ts';
 import type { AgentRuntimeId, AgentSourceId, PetAction } from './values.ts';
@@ -21,7 +21,7 @@ export const agentRuntimeErrorCodes = [
 ] as const;
 export type AgentRuntimeErrorCode = (typeof agentRuntimeErrorCodes)[number];
 
-/** The most urgent first. */
+/** Most urgent first. */
 export const agentActivities = ['needs_input', 'blocked', 'ready', 'running', 'idle'] as const;
 export type AgentActivity = (typeof agentActivities)[number];
 
@@ -43,7 +43,7 @@ export type AgentSurface = (typeof agentSurfaces)[number];
 export const surfaceConfidences = ['verified', 'inferred', 'unknown'] as const;
 export type SurfaceConfidence = (typeof surfaceConfidences)[number];
 
-// ----------------------------------------------------------------------- who reports
+// ---------------------------------------------------------------------------- events
 
 /** Ids are 32 lower-case hexadecimal digits. */
 export interface AgentRuntimeEventSource {
@@ -147,7 +147,7 @@ export interface AgentRuntimeTargetStatus {
 export interface AgentRuntimeDiscovery {
   schemaVersion: 3;
   scannedAt: string;
-  /** One for each place where an agent can run. */
+  /** One for each app, command line or page that an agent runs in. */
   targets: AgentRuntimeTargetStatus[];
 }
 
@@ -166,7 +166,7 @@ export interface AgentActivitySignal {
   activity: AgentActivity;
 }
 
-/** The user tries out how the pet reacts. */
+/** Sent when the user tries out the pet's reaction in the settings. */
 export interface AgentPreviewSignal {
   eventId: string;
   runtime: AgentRuntimeId;
@@ -191,7 +191,7 @@ export interface DshWebPetReport {
 export interface AgentRuntimeOverview {
   globalActivity: AgentActivity;
   runtimes: Record<AgentRuntimeId, AgentRuntimeStatus>;
-  /** Newest first, like the instances. */
+  /** Newest first, as are the instances. */
   sessions: AgentRuntimeSessionRecord[];
   instances: AgentRuntimeInstanceRecord[];
   discovery: AgentRuntimeDiscovery;

@@ -1,4 +1,4 @@
-/** The user's applications: whether their integration is there and what it reports. */
+/** The linked applications: the state of their integrations, and their latest event. */
 
 import type { OverviewActionResult } from './overviewAction.ts';
 
@@ -25,12 +25,12 @@ export type ApplicationRuntimeErrorCode =
   | 'UPDATE_FAILED'
   | 'UNINSTALL_FAILED'
   | 'OPEN_FAILED'
-  /** Something else has the name of our package there. */
+  /** A file or plugin that is not ours already has our package's name. */
   | 'NAME_TAKEN'
   | 'NO_PERMISSION'
   | 'DISK_FULL';
 
-/** The last thing that happened in any of the applications. */
+/** The latest event of all applications. */
 export interface ApplicationActivitySignal {
   eventId: string;
   application: ApplicationRuntimeId;
@@ -56,7 +56,7 @@ export interface ApplicationRuntimeStatus {
   detectedProduct: string | null;
   detectedBuild: string | null;
   compatible: boolean;
-  /** The integration changed while the application was open. */
+  /** The integration was changed while the application ran, which still uses the old one. */
   restartRequired: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** Where the character is in its window. The page draws it there, and main moves and shapes the window around it. */
+/** The character's place in its window. The page draws it there, and main places the window accordingly. */
 
 import type { PetLayout, ScreenPoint } from './petWindow.ts';
 import type { CharacterId, DockEdge } from './values.ts';
@@ -11,20 +11,20 @@ export const petWindowSizes: Readonly<Record<PetLayout, { width: number; height:
   'expanded-right': { width: 440, height: 220 },
 };
 
-/** The side of the character's picture. */
+/** Width and height of the character's picture. */
 export const petSizePx = 155;
 
-/** How far a docked pet has come out of its edge. */
+/** How much of a pet that sits at a screen edge is visible. */
 export type Reveal = 'peeking' | 'noticing' | 'revealed';
 
 interface EdgePlace {
-  /** At rest only a part of the character shows; their shapes differ. */
+  /** Mostly hidden. It depends on the character's shape. */
   peeking: Record<CharacterId, number>;
   noticing: number;
   revealed: number;
 }
 
-/** Counted from the edge at which the pet sits: so it stays where it is when its window makes room for words. */
+/** Pixels from the screen edge at which the pet sits, so that it stays in place when the window grows for a bubble. */
 const docked: Readonly<Record<Exclude<DockEdge, 'free'>, EdgePlace>> = {
   left: { peeking: { mossbell: -95, brindel: -88 }, noticing: -65, revealed: -10 },
   right: { peeking: { mossbell: -99, brindel: -88 }, noticing: -65, revealed: -10 },
@@ -32,14 +32,14 @@ const docked: Readonly<Record<Exclude<DockEdge, 'free'>, EdgePlace>> = {
   bottom: { peeking: { mossbell: -80, brindel: -74 }, noticing: -55, revealed: -26 },
 };
 
-/** The rest of the way along an edge, and the place of a pet that sits at none. */
+/** The offset along the edge. Also the place of a pet that sits at no edge. */
 const standing = { left: 82.5, top: 10 };
-/** The words are above a free pet, and push it down in its window. */
+/** `top` of a free pet that has its bubble above. */
 const belowWords = 229;
 
 export type Insets = Partial<Record<Exclude<DockEdge, 'free'>, number>>;
 
-/** From two sides of the window to the character. */
+/** The character's distances from two sides of its window. */
 export function characterInsets(
   edge: DockEdge,
   layout: PetLayout,
@@ -53,7 +53,7 @@ export function characterInsets(
   return { ...along, [edge]: offset };
 }
 
-/** From the window's top left corner to that of a character which has come out of its edge. */
+/** The character's top left corner in the window, when it is fully visible. */
 export function characterCorner(edge: DockEdge, layout: PetLayout): ScreenPoint {
   const { width, height } = petWindowSizes[layout];
   const { left, top, right = 0, bottom = 0 } = characterInsets(edge, layout);

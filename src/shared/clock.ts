@@ -1,6 +1,6 @@
 import type { Off } from './emitter.ts';
 
-/** Time and timers, handed in so that no test waits. */
+/** Time and timers. Passed to whoever needs them, so that tests do not wait. */
 export interface Clock {
   /** Milliseconds since the epoch. */
   now(): number;
@@ -30,7 +30,7 @@ interface Alarm {
   period?: number;
 }
 
-/** A clock that moves only when it is told to. */
+/** A clock for tests: time stands still until the test moves it. */
 export class ManualClock implements Clock {
   #now: number;
   readonly #alarms = new Set<Alarm>();
@@ -51,12 +51,12 @@ export class ManualClock implements Clock {
     return this.#set({ at: this.#now + milliseconds, run, period: milliseconds });
   }
 
-  /** When something falls due next, for tests that wait for what comes of it. */
+  /** The time of the next timer. */
   get nextAlarm(): number {
     return this.#next(Number.POSITIVE_INFINITY)?.at ?? Number.POSITIVE_INFINITY;
   }
 
-  /** Lets time pass; everything that falls due on the way runs in order, at its own moment. */
+  /** Moves time forward and runs the timers on the way, in order and at their own time. */
   advance(milliseconds: number): void {
     const end = this.#now + milliseconds;
     for (let next = this.#next(end); next; next = this.#next(end)) {
@@ -68,7 +68,7 @@ export class ManualClock implements Clock {
     this.#now = end;
   }
 
-  /** The user sets the clock: the time jumps, timers go on as before. */
+  /** Simulates a change of the system time: `now` jumps, timers keep their remaining time. */
   jump(milliseconds: number): void {
     this.#now += milliseconds;
     for (const alarm of this.#alarms) alarm.at += milliseconds;

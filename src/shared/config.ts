@@ -1,4 +1,4 @@
-/** The settings as windows see them: no persona text, no keys. */
+/** The settings as pages get them: without persona text and API keys. */
 
 import type { AppErrorPayload } from './errors.ts';
 import type { InteractionPackRegistry } from './interactionPacks.ts';
@@ -14,11 +14,11 @@ import {
 export const languagePreferences = ['system', ...supportedLanguages] as const;
 export type LanguagePreference = (typeof languagePreferences)[number];
 
-/** "legacy-custom": a persona that the user wrote in an earlier version. */
+/** "legacy-custom" is a persona that the user wrote in an earlier version. */
 export const personaModes = ['managed', 'legacy-custom'] as const;
 export type PersonaMode = (typeof personaModes)[number];
 
-/** The two request formats that model providers speak. */
+/** The two API formats of model providers. */
 export const providerFormats = ['openai', 'anthropic'] as const;
 export type ProviderFormat = (typeof providerFormats)[number];
 
@@ -29,7 +29,7 @@ export interface ProviderView {
   baseURL: string;
   model: string;
   enabled: boolean;
-  /** A key is stored and belongs to this base URL. */
+  /** True when a key is stored for this base URL. */
   hasKey: boolean;
 }
 
@@ -41,7 +41,7 @@ export interface ProviderPreset {
   /** The first is the default. */
   models: readonly string[];
   docs: string;
-  /** Where the user creates an API key. */
+  /** The page where the user creates an API key. */
   signupUrl: string;
   recommended?: boolean;
 }
@@ -60,7 +60,7 @@ export interface PublicConfig {
   desktopArchiveFolderName: string;
   restScreenPreferences: RestScreenPreferences;
   petTossEnabled: boolean;
-  /** Absent while the games are not running. */
+  /** Missing while the plugin with the games does not run. */
   interactionPacks?: InteractionPackRegistry;
   chatHistoryMode: ChatHistoryMode;
   chatHistoryConsentVersion: 1 | null;
@@ -69,7 +69,7 @@ export interface PublicConfig {
   providers: ProviderView[];
 }
 
-/** Whether the pet can answer in its own words. */
+/** Whether a model is configured, so that the pet can chat. */
 export const hasModel = ({ providers, activeProviderId }: PublicConfig): boolean =>
   providers.some(({ id, hasKey }) => id === activeProviderId && hasKey);
 
@@ -78,7 +78,7 @@ export interface ActiveCharacter {
   petName: string;
 }
 
-/** Which guides the user has seen, by version. */
+/** The versions of the guides that the user has seen; 0 for none. */
 export interface PetGuideState {
   onboardingVersion: number;
   brindelAnnouncementVersion: number;

@@ -1,10 +1,10 @@
-/** Chat and its history, as the windows see them. */
+/** Types of the chat and its history, as pages get them. */
 
 import type { AppErrorCode, AppErrorPayload } from './errors.ts';
 import type { ProactiveSourceContext } from './proactive.ts';
 import type { ChatHistoryMode } from './values.ts';
 
-/** Longest text that can be sent, trimmed, in UTF-16 units. */
+/** The longest text that can be sent, trimmed, in UTF-16 units. */
 export const maxChatTextChars = 32_000;
 
 export const conversationSources = ['desktop', 'wechat'] as const;
@@ -16,14 +16,14 @@ export type MessageRole = (typeof messageRoles)[number];
 export const messageStatuses = ['complete', 'pending', 'streaming', 'cancelled', 'failed', 'interrupted'] as const;
 export type MessageStatus = (typeof messageStatuses)[number];
 
-/** An introduction is asked once and never stored. */
+/** An introduction is the pet's first greeting, which is never stored. */
 export type RequestKind = 'chat' | 'introduction';
 
 // ------------------------------------------------------------- what is going on
 
 export interface ActiveRequestSummary {
   id: string;
-  /** None for an introduction. */
+  /** Null for an introduction. */
   conversationId: string | null;
   kind: RequestKind;
   source: ConversationSource;
@@ -36,7 +36,7 @@ export interface ConversationSnapshot {
   revision: number;
   mode: ChatHistoryMode;
   activeConversationId: string | null;
-  /** Opened by the user, stored with its first message. */
+  /** A new conversation without messages. It is stored with its first message. */
   draftConversationId: string | null;
   activeRequest: ActiveRequestSummary | null;
 }
@@ -58,17 +58,17 @@ export type ConversationChange =
   | ({ type: 'request-cancelled' } & RequestEnd)
   | ({ type: 'request-failed'; error: AppErrorPayload } & RequestEnd);
 
-/** Revisions rise by one; a window that misses one reads the snapshot again. */
+/** The revision grows by one with each event. A page that misses one reads the snapshot again. */
 export type ConversationEvent = ConversationChange & { revision: number };
 
-/** It brings the whole reply. */
+/** Contains the whole reply. */
 export type RequestEndEvent = Extract<ConversationEvent, RequestEnd>;
 
 // -------------------------------------------------------------------- the history
 
 export interface ConversationListItem {
   id: string;
-  /** None when it cannot be read. */
+  /** Null when it cannot be decrypted. */
   title: string | null;
   titleUnreadable: boolean;
   source: ConversationSource;
@@ -87,7 +87,7 @@ export interface ConversationMessage {
   ordinal: number;
   role: MessageRole;
   status: MessageStatus;
-  /** None when it cannot be read. */
+  /** Null when it cannot be decrypted. */
   content: string | null;
   contentUnreadable: boolean;
   /** The companion line that this message answers. */
@@ -101,7 +101,7 @@ export interface ConversationMessage {
 export interface MessagePage {
   /** Oldest first. */
   items: ConversationMessage[];
-  /** Asks for the page before this one. */
+  /** Cursor for the previous page; null at the beginning. */
   nextBeforeOrdinal: number | null;
 }
 
@@ -113,7 +113,7 @@ export interface HistoryStorageStatus {
   /** The history saved on this device. */
   archiveState: 'ready' | 'locked' | 'none';
   hasSessionHistory: boolean;
-  /** None while the saved history is locked. */
+  /** Null while the saved history is locked. */
   savedConversationCount: number | null;
   savedBytes: number;
 }
@@ -131,7 +131,7 @@ interface Switched {
   storage: HistoryStorageStatus;
 }
 
-/** The conversation is none for an introduction. */
+/** `conversationId` is null for an introduction. */
 export type ChatSendResult = { ok: true; requestId: string; conversationId: string | null } | ConversationFailure;
 
 export type ConversationDraftResult = { ok: true; conversationId: string } | ConversationFailure;

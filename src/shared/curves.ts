@@ -1,4 +1,4 @@
-/** Curves of motion, from 0 to 1 over a `share` of the time that runs from 0 to 1. */
+/** Easing functions for animations. `share` is the elapsed part of the duration, 0 to 1. */
 
 export const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
 

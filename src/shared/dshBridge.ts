@@ -1,6 +1,6 @@
 /**
- * What the pet on the desktop, the observer inside DeepSeek Harness and the small pet in its page tell each other. All of
- * it goes over one address on this machine.
+ * The protocol between the desktop pet, our plugin ("observer") in DeepSeek Harness, and the small pet in its page. All
+ * requests go to the observer's endpoints, on this machine only.
  */
 
 import type { AgentActivity, AgentRuntimeEventIntegration, DshWebPetReport } from './agentRuntime.ts';
@@ -9,7 +9,7 @@ import { type NativePetId, nativePetIds } from './nativePets.ts';
 import { defaultPetNames, type PetAction, petActions } from './values.ts';
 
 export const dshPluginName = '@vantrel/dsh-vantrel-pal';
-/** What earlier versions of the pet have put in. */
+/** The plugin's name in earlier versions, which is removed. */
 export const legacyDshPluginName = '@vantrel/dsh-agent-runtime-observer';
 export const bridgeEndpoint = '/vantrel-pal/agent-runtime';
 export const webPetAssetEndpoint = '/vantrel-pal/pets';
@@ -17,10 +17,10 @@ export const webPetProtocolVersion = 2;
 export const nativePetSnapshotSchemaVersion = 2;
 export const actionProtocolVersion = 1;
 
-/** The pet on the desktop proves with the first who it is, a page with the second. */
+/** Headers that authenticate a request: the first from the desktop pet, the second from a page. */
 export const bridgeTokenHeader = 'x-vantrel-agent-runtime-token';
 export const uiCapabilityHeader = 'x-vantrel-ui-capability';
-/** Whoever said nothing for this long is gone. Both say something every five seconds. */
+/** A pet or page that has been silent for longer counts as gone. Both report every five seconds. */
 export const presenceLimitMs = 12_000;
 export const presenceIntervalMs = 5000;
 export const actionsAtOnce = 16;
@@ -38,7 +38,7 @@ const includes = <Value>(values: readonly Value[], value: unknown): value is Val
   (values as readonly unknown[]).includes(value);
 export const isDshWebPetId = (id: unknown): id is DshWebPetId => includes(dshWebPetIds, id);
 export const isPetAction = (action: unknown): action is PetAction => includes(petActions, action);
-/** A whole number from 0 on, such as a time or a place in a row. */
+/** A whole number, 0 or more. */
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 export const isActionId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9-]{1,80}$/.test(id);
 
@@ -72,7 +72,7 @@ export interface PhaseCounts {
   blocked: number;
 }
 
-/** As what a session counts in a summary. Idle and cancelled ones do not. */
+/** The total that a session of each phase counts towards. Idle and cancelled ones count nowhere. */
 export const countedAs: Readonly<Partial<Record<NativePetPhase, keyof PhaseCounts>>> = {
   received: 'running',
   working: 'running',
@@ -88,7 +88,7 @@ export interface NativePetPhaseSnapshot {
   foreground: {
     sessionKey: string;
     phase: NativePetPhase;
-    /** Derived: the page did not say which session it shows. */
+    /** "derived" when the page has not said which session it shows. */
     confidence: 'verified' | 'derived';
     updatedAt: string;
   } | null;
@@ -100,7 +100,7 @@ export interface NativePetPhaseSnapshot {
 
 export type DshWebPetProof = Omit<DshWebPetReport, 'checkedAt'>;
 
-/** What DeepSeek Harness says of itself over the loopback bridge. */
+/** What the observer reports about itself. */
 export interface DshBridgeStatus {
   installationId: string | null;
   instanceId: string | null;
@@ -123,7 +123,7 @@ export function isDshWebPetProof(value: unknown): value is DshWebPetProof {
   );
 }
 
-/** The user wants the pet on the desktop to do something. */
+/** A request from a page that the desktop pet does something. */
 export interface DshPetActionRequest {
   requestId: string;
   action: PetAction;
@@ -159,7 +159,7 @@ export interface DshBridgeSnapshot extends ObserverIdentity {
   petName: string;
   petVersion: string;
   petAssetUrl: string;
-  /** With it a page may speak. Only pages on this machine learn it. */
+  /** The secret for `uiCapabilityHeader`. Only pages on this machine get it, others get null. */
   uiCapability: string | null;
   lastAcknowledgedActionId: string | null;
 }
@@ -169,7 +169,7 @@ export interface DshSessionSignal {
   running: boolean;
   pending: boolean;
   completed: boolean;
-  /** 0: unknown. */
+  /** 0 when unknown. */
   updatedAt: number;
 }
 
@@ -178,13 +178,13 @@ export interface DshWebPetPresence {
   kind: 'web_pet_presence';
   petId: DshWebPetId;
   tabId: string;
-  /** When the user last touched the page; 0 for never. */
+  /** When the user last interacted with the page; 0 for never. */
   interactionAt: number;
   visibility: 'visible' | 'hidden';
   petVisible: boolean;
   foregroundSessionId: string | null;
   sessionSignals: DshSessionSignal[];
-  /** What the page has shown. */
+  /** Changes of state that the page has shown. */
   acknowledgedTransitionIds: string[];
 }
 

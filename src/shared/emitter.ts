@@ -2,7 +2,7 @@ declare const queueMicrotask: (run: () => void) => void;
 
 export type Off = () => void;
 
-/** Ends several things at once. */
+/** One function that calls all of them. */
 export const together =
   (...ends: readonly Off[]): Off =>
   () => {
@@ -10,8 +10,8 @@ export const together =
   };
 
 /**
- * Listeners by event name. What `on` gives back removes exactly that listener. One that fails robs neither the others
- * nor who emits: its error ends up where this program reports all that nobody caught.
+ * Calls listeners by event name. `on` returns a function that removes this listener. When a listener throws, the others
+ * still run and `emit` returns; the error is thrown again in a microtask, as an uncaught error.
  */
 export class Emitter<Events extends Record<string, unknown[]>> {
   readonly #listeners = new Map<keyof Events, Set<(details: unknown[]) => void>>();

@@ -1,4 +1,4 @@
-/** What can go wrong, as codes that every window turns into words. */
+/** Error codes that pages translate. */
 
 export const appErrorCodes = [
   'PROVIDER_NOT_FOUND',
@@ -77,13 +77,13 @@ export type DesktopArchiveErrorCode = (typeof desktopArchiveErrorCodes)[number];
 
 export interface AppErrorPayload {
   code: AppErrorCode;
-  /** Values that the window's text inserts. */
+  /** Values for the placeholders of the page's text. */
   params?: Record<string, string | number>;
-  /** Diagnostic text; never holds a key. */
+  /** Technical details. Never contains an API key. */
   detail?: string;
 }
 
-/** Nobody reads more of it, and a certificate names thousands of hosts. */
+/** Certificate errors can list thousands of host names. */
 const maxDetailChars = 600;
 
 export class AppError extends Error {

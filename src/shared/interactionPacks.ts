@@ -1,4 +1,4 @@
-/** Which games and shake reactions the pet knows, and how long they may take. */
+/** The pet's games and its reactions to being shaken, with their durations. */
 
 export const longPressModeIds = ['toss', 'shot-put', 'wind-up', 'burrow', 'bubble', 'paper-plane'] as const;
 export type LongPressModeId = (typeof longPressModeIds)[number];
@@ -9,7 +9,7 @@ export type ShakeReactionId = (typeof knownShakeReactionIds)[number];
 export interface LongPressModeSpec {
   readonly id: LongPressModeId;
   readonly stage: 'native-window' | 'local' | 'fullscreen';
-  /** Whether a shake is noticed while the pet is held in this mode. */
+  /** Whether the pet reacts to shaking while it is held in this mode. */
   readonly allowsShake: boolean;
   readonly cue: 'hands' | 'gravity' | 'orbit' | 'holes' | 'bubble' | 'plane';
   readonly normalPlaybackMaxMs: number;

@@ -1,4 +1,4 @@
-/** None for a text that is no JSON. */
+/** Undefined when the text is not valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -7,19 +7,19 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** None for anything without named values. */
+/** Undefined for anything but an object. */
 export function asRecord(value: unknown): Record<string, unknown> | undefined {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
 }
 
-/** A record as JSON knows it: no list, no date, nothing of a class. */
+/** Excludes arrays, dates and instances of classes. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype: unknown = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
 }
 
-/** An object that is frozen already counts as done, with all that it holds. */
+/** Skips objects that are already frozen, including their contents. */
 export function deepFreeze<Value>(value: Value): Value {
   if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
   Object.freeze(value);

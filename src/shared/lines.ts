@@ -3,8 +3,8 @@ interface TextStream {
 }
 
 /**
- * Hands on every line of a stream as it ends. Node's own reader would also break a text at U+2028, which users do paste.
- * What is longer than `longest` comes in pieces, so that nobody fills our memory with a line that never ends.
+ * Calls `receive` for each complete line. Node's readline also splits at U+2028, which occurs in pasted text. Lines
+ * longer than `longest` arrive in pieces, so that an endless line cannot fill the memory.
  */
 export function readLines(
   stream: TextStream,

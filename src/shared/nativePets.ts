@@ -1,4 +1,4 @@
-/** The characters as pets of other programs. */
+/** Our characters as pets of other programs. */
 
 import type { OverviewActionResult } from './overviewAction.ts';
 import type {
@@ -9,7 +9,7 @@ import type {
   NativePetVerificationState,
 } from './values.ts';
 
-/** Each has a package of its own, which other programs know under this name. */
+/** Ids of the pet packages, as other programs know them. */
 export const nativePetIds = ['mossbell', 'brindelkit'] as const;
 export type NativePetId = (typeof nativePetIds)[number];
 
@@ -37,14 +37,14 @@ export interface NativePetPackageSummary {
 }
 
 export interface NativePetPackageStatus extends NativePetPackageSummary {
-  /** What the last installation replaced can be put back. */
+  /** True when the pet that the last installation replaced can be restored. */
   backupAvailable: boolean;
 }
 
 export interface NativePetSurfaceStatus {
   surface: NativePetTarget;
   selection: NativePetSelectionState;
-  /** Whether the user has seen the pet there. */
+  /** Whether the user has confirmed that the pet is visible there. */
   verification: NativePetVerificationState;
   verifiedAt: string | null;
 }
@@ -55,7 +55,7 @@ export interface NativePetOverview {
   packages: NativePetPackageSummary[];
   package: NativePetPackageStatus;
   surfaces: Record<NativePetTarget, NativePetSurfaceStatus>;
-  /** The picture that the user uploads by hand. */
+  /** The picture that the user uploads to ChatGPT. */
   webAsset: { fileName: string; version: string; sizeBytes: number; available: boolean };
 }
 

@@ -1,5 +1,5 @@
-/** The answer of everything that can be done in a list of plugins, agents, applications or pets. */
+/** The result of an action on plugins, agents, applications or pets in other programs. */
 export type OverviewActionResult<Overview, Code extends string = string> =
   | { ok: true; overview: Overview }
-  /** The overview is current here too: the window draws it whatever happened. */
+  /** Also current after a failure, so the page can always use it. */
   | { ok: false; overview: Overview; errorCode: Code };

@@ -1,12 +1,12 @@
 import { Emitter } from './emitter.ts';
 import { type FromPage, packArguments, type ToPage } from './pageMessages.ts';
 
-/** What a bridge asks, tells and hears, whatever carries its messages to main. */
+/** Matches a bridge's calls with their answers and distributes pushes. `tell` is what sends a message to main. */
 export class PageCalls {
   readonly #tell: (message: FromPage) => void;
   readonly #pushes = new Emitter<Record<string, unknown[]>>();
   readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
-  // A late answer for the page that stood here before must not fit a call of this one.
+  // A random start, so that a late answer to the previous page in this window matches no call of this one.
   #lastCall = Math.floor(Math.random() * 2 ** 50);
 
   constructor(tell: (message: FromPage) => void) {

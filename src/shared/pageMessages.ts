@@ -1,6 +1,6 @@
-/** What passes between the bridge of a page and the desktop under it, as JSON. */
+/** The JSON messages between a page's bridge and the desktop shell. */
 
-/** Arguments of a call. An object leaves out those that are undefined, where a list would turn them into null. */
+/** Arguments as an object instead of an array: JSON omits `undefined` in objects, but turns it into null in arrays. */
 export type PackedArguments = ArrayLike<unknown>;
 
 export const packArguments = (args: unknown[]): PackedArguments => ({ ...args, length: args.length });
@@ -10,20 +10,20 @@ export type ConsoleLevel = 'debug' | 'info' | 'warning' | 'error';
 export type FromPage =
   | { invoke: string; args: PackedArguments; call: number }
   | { send: string; args: PackedArguments }
-  /** Something that the page wrote on its console. */
+  /** Output of the page's console. */
   | { print: string; level: ConsoleLevel };
 
-/** The pointer over a window that lets clicks through: inside of the page, and on the screen. */
+/** The pointer over a click-through window, which gets no pointer events: in page and screen coordinates. */
 export interface PointerPlace {
   x: number;
   y: number;
   screenX: number;
   screenY: number;
-  /** Those that are pressed, as pointer events count them. */
+  /** The pressed buttons, as in `PointerEvent.buttons`. */
   buttons: number;
 }
 
-/** Variables of a page's styles: how many pixels of the desktop, and how many of the display, are one of its own. */
+/** CSS variables with the size of a page's pixel, in pixels of the desktop and of the display. */
 export const scaleVariables = { zoom: '--desktop-zoom', pixelRatio: '--desktop-pixel-ratio' };
 
 export type ToPage =
@@ -31,9 +31,9 @@ export type ToPage =
   | { push: string; args: PackedArguments }
   | { pointer: PointerPlace | null }
   | { forwarding: boolean }
-  /** The page shall tell when it has drawn itself at this size. */
+  /** Asks the page to report when it has drawn itself at this size. */
   | { size: { width: number; height: number } }
-  /** Meanwhile the page shows only what it has at both sizes of its window. */
+  /** While true, the page hides what does not fit both the old and the new size. */
   | { isResizing: boolean }
-  /** Absolute paths of the files that are dragged over the page. */
+  /** Absolute paths of files that are being dragged over the page. */
   | { dragged: string[] };

@@ -1,4 +1,4 @@
-/** Where the pet is and what it is doing there: the records that pass between main and the pet's page. */
+/** Types of the pet's place, movement and throws, shared by main and the pet's page. */
 
 import type { DesktopArchiveErrorCode } from './errors.ts';
 import type { DockEdge } from './values.ts';
@@ -9,12 +9,12 @@ export type PetLayout = (typeof petLayouts)[number];
 
 export interface PetWindowState {
   layout: PetLayout;
-  /** The side of the screen at which the pet sits. */
+  /** The screen edge at which the pet sits. */
   edge: DockEdge;
   patrolling: boolean;
 }
 
-/** x and y of a window's top left corner on the screen. */
+/** The window's top left corner on the screen. */
 export type WindowPoint = [x: number, y: number];
 
 export interface ScreenPoint {
@@ -22,14 +22,14 @@ export interface ScreenPoint {
   y: number;
 }
 
-/** Where the pet was last, kept for the next launch. */
+/** The pet's last position, restored at the next start. */
 export interface PetPosition {
   x: number;
   y: number;
-  /** Older releases had a taller window, and the oldest did not note its height. */
+  /** The window's height at that time: older releases had a taller window. Missing in data of the oldest ones. */
   windowHeight?: number;
   edge?: DockEdge;
-  /** How far along its edge a docked pet sat, from 0 to 1. */
+  /** The place of a docked pet along its edge, 0 to 1. */
   edgeOffsetRatio?: number;
   displayId?: number;
 }
@@ -39,7 +39,7 @@ export interface PetDragStart {
   state: PetWindowState;
 }
 
-/** Where files can be dropped on the character, counted from the window's top left corner. */
+/** The area that takes dropped files, relative to the window's top left corner. */
 export interface DropTargetRect {
   x: number;
   y: number;
@@ -49,24 +49,24 @@ export interface DropTargetRect {
 
 export interface DockPatrolResult {
   started: boolean;
-  /** False when the lap was broken off. */
+  /** False when the walk was interrupted. */
   completed: boolean;
 }
 
 export const liftModes = ['toss', 'shot-put', 'burrow', 'bubble', 'paper-plane'] as const;
-/** A toss carries the window itself; the other modes play on a window as large as the work area. */
+/** A toss moves the window itself. The other modes enlarge the window to the whole work area and move the pet in it. */
 export type LiftMode = (typeof liftModes)[number];
 
 export interface LiftStartRequest {
   mode: LiftMode;
 }
 
-/** The window of a mode that plays on the whole work area. */
+/** The enlarged window of the modes that use the whole work area. */
 export interface PetStage {
   displayId: number;
   width: number;
   height: number;
-  /** Where the pet sat, as fractions of the work area. */
+  /** The pet's place before, as fractions of the work area. */
   homeAnchor: ScreenPoint;
 }
 
@@ -79,10 +79,10 @@ export interface LiftStartResult {
 
 export interface LiftMoveRequest {
   windowPosition: WindowPoint;
-  /** Where the pointer holds the pet, on the screen. */
+  /** The point at which the pointer holds the pet, in screen coordinates. */
   pivot: ScreenPoint;
   bodyAngleDeg: number;
-  /** Whether this move may count toward a throw. */
+  /** Whether this movement counts towards the strength of a throw. */
   tossEnergyEligible: boolean;
 }
 
@@ -99,14 +99,14 @@ export type LiftReleaseResult =
 export type TossPhase = 'idle' | 'lifted' | 'outbound' | 'vanished' | 'edge-peek' | 'returning' | 'settling';
 export type TossEntrySide = 'left' | 'right' | 'top' | 'bottom';
 
-/** How the pet is drawn at one moment of a lift or a flight. */
+/** The pet's look at one moment of being carried or thrown. */
 export interface TossVisualState {
   planId: string | null;
   phase: TossPhase;
   scale: number;
   opacity: number;
   rotationDeg: number;
-  /** How much of the pet shows past the edge of the screen. */
+  /** The visible share of the pet, 0 to 1, while a screen edge hides a part of it. */
   visibleFraction: number;
   entrySide: TossEntrySide | 'none';
 }
@@ -124,36 +124,39 @@ export const idleTossVisual: Readonly<TossVisualState> = {
 export interface DesktopArchiveResult {
   folderName: string;
   movedCount: number;
-  /** How many of the moved items got a new name because theirs was taken. */
+  /** Moved items that were renamed, because their name was taken. */
   renamedCount: number;
   failedCount: number;
-  /** Present exactly when something failed. */
+  /** Set if and only if `failedCount` is above 0. */
   errorCode?: DesktopArchiveErrorCode;
 }
 
-/** Nothing was moved. */
+/** The result when nothing was moved. */
 export const archiveFailure = (
   folderName: string,
   count: number,
   errorCode: DesktopArchiveErrorCode,
 ): DesktopArchiveResult => ({ folderName, movedCount: 0, renamedCount: 0, failedCount: count, errorCode });
 
-/** What pages, tray and start-up may ask of the pet's window. Without a window the other operations do nothing. */
+/**
+ * What other features can do with the pet's window. Without one, `createPetWindow` and `showPetInactive` open it, and
+ * all others do nothing.
+ */
 export interface PetWindowOperations {
   currentPetWindowState(): PetWindowState;
   /** [0, 0] without a window. */
   petWindowPosition(): WindowPoint;
 
-  /** Shows the window that exists, else opens one. */
+  /** Shows the window, and creates it when there is none. */
   createPetWindow(): void;
-  /** The same, but the keyboard stays with whoever is typing. */
+  /** The same, without taking the keyboard focus. */
   showPetInactive(): void;
-  /** Ends a patrol first. */
+  /** Stops a walk along the edge first. */
   hidePetWindow(): void;
   togglePetWindow(): void;
-  /** Makes way for a while, and answers whether it could be seen. */
+  /** Hides the pet for a while. Returns whether it was visible, for `restorePet`. */
   captureAndHidePet(): boolean;
-  /** Brings it back without the keyboard, if it could be seen before. */
+  /** Shows the pet again if it was visible before, without taking the keyboard focus. */
   restorePet(wasVisible: boolean): void;
 
   setPetExpanded(expanded: boolean): PetLayout;
@@ -161,7 +164,7 @@ export interface PetWindowOperations {
   movePetWindow(x: number, y: number): boolean;
   endPetDrag(): PetWindowState;
 
-  /** Answers when the lap is over, or at once when none can start. */
+  /** Resolves when the walk is over, or at once when none can start. */
   runPetDockPatrol(): Promise<DockPatrolResult>;
   stopPetDockPatrol(): void;
 

@@ -1,4 +1,4 @@
-/** The plugins, as the plugin center shows them. */
+/** Types of the plugin center. */
 
 import type { OverviewActionResult } from './overviewAction.ts';
 import type { Language } from './values.ts';
@@ -78,7 +78,7 @@ export type PluginLifecycleState =
 
 export type DistributionOperation = 'install' | 'update' | 'rollback' | 'uninstall' | 'enable' | 'disable';
 
-/** A plugin that comes from the official catalog. */
+/** The installation of a plugin from the official catalog. */
 export interface PluginInstallation {
   delivery: 'bundled-required' | 'remote-optional';
   state:
@@ -86,7 +86,7 @@ export interface PluginInstallation {
     | 'unavailable'
     | 'downloading'
     | 'failed'
-    /** Its files cannot be read, or are not what was installed. */
+    /** Files are unreadable or differ from what was installed. */
     | 'damaged'
     | 'starting'
     | 'update-available'
@@ -98,10 +98,10 @@ export interface PluginInstallation {
   previousVersion: string | null;
   operation: DistributionOperation | null;
   errorCode: string | null;
-  /** What did not work: the last action, or its start. */
+  /** The failed action, or "enable" when the plugin failed to start. */
   failedOperation: DistributionOperation | null;
   canInstall: boolean;
-  /** Also one that is on and does not run: it is tried again. */
+  /** Also true for a plugin that is on but does not run: enabling starts it again. */
   canEnable: boolean;
   canDisable: boolean;
   canUpdate: boolean;
@@ -133,7 +133,7 @@ export interface PluginCenterItem {
   lifecycleState: PluginLifecycleState;
   runtimeErrorCode: string | null;
   implementation: 'plugin-host' | 'system-foundation' | 'aggregate-shell' | 'legacy';
-  /** Whether the user can switch it on and off here. */
+  /** Whether the plugin center has a switch for it. */
   userControllable: boolean;
   userEnabled: boolean;
   disableBlockedByDependents: boolean;
@@ -149,7 +149,7 @@ export interface DistributionOverview {
 
 export interface PluginCenterOverview {
   schemaVersion: 2;
-  /** False while the features run without plugins. */
+  /** False when features run directly, without the plugin system. */
   enabled: boolean;
   safeMode: boolean;
   safeModeReason: 'forced' | 'required-plugin-failure' | null;

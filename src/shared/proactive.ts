@@ -1,4 +1,4 @@
-/** What the pet says of its own accord, as far as other features read it. */
+/** Types of what the pet says on its own initiative, for the features that react to it. */
 
 import type { Language } from './values.ts';
 
@@ -19,7 +19,10 @@ export type ProactiveCategory = (typeof proactiveCategories)[number];
 export const proactiveMoments = ['morning', 'focus', 'noon', 'afternoon', 'tea', 'evening', 'relax', 'night'] as const;
 export type ProactiveMoment = (typeof proactiveMoments)[number];
 
-/** In minutes of the user's day. The pet may speak first at the beginning of a window, at its end, and every half hour between. */
+/**
+ * Minutes since midnight, local time. The pet may speak at the start of a window, at its end, and every half hour in
+ * between.
+ */
 export const proactiveMomentWindows: Readonly<Record<ProactiveMoment, { startMinute: number; endMinute: number }>> = {
   morning: { startMinute: 480, endMinute: 570 },
   focus: { startMinute: 600, endMinute: 690 },
@@ -31,7 +34,7 @@ export const proactiveMomentWindows: Readonly<Record<ProactiveMoment, { startMin
   night: { startMinute: 1320, endMinute: 1380 },
 };
 
-/** 510 is "08:30". */
+/** 510 becomes "08:30". */
 export function clockTimeOf(minute: number): string {
   const twoDigits = (value: number) => String(value).padStart(2, '0');
   return `${twoDigits(Math.floor(minute / 60))}:${twoDigits(minute % 60)}`;
@@ -40,11 +43,11 @@ export function clockTimeOf(minute: number): string {
 export const proactiveSources = ['builtin', 'remote-cache'] as const;
 export type ProactiveSource = (typeof proactiveSources)[number];
 
-/** The kinds of line that a chat can answer. */
+/** Kinds of companion lines that the user can reply to. */
 export const proactiveSourceKinds = ['ambient_line', 'conversation_seed'] as const;
 export type ProactiveSourceKind = (typeof proactiveSourceKinds)[number];
 
-/** The companion line that a chat turn answers, kept beside the user's message. */
+/** The companion line that a chat message replies to, stored with the message. */
 export interface ProactiveSourceContext {
   contentId: string;
   packId: string;
@@ -74,12 +77,12 @@ interface Emitted {
   moment: ProactiveMoment;
   language: Language;
   text: string;
-  /** ISO times in UTC. */
+  /** ISO 8601, in UTC. */
   emittedAt: string;
   expiresAt: string;
 }
 
-/** What the pet says now of its own accord; there is at most one. */
+/** What the pet says at the moment on its own initiative. There is at most one. */
 export type ProactivePrompt =
   | (Emitted & {
       origin: 'companion';
@@ -94,7 +97,7 @@ export type ProactivePrompt =
       reminderType: RoutineReminderType;
     });
 
-/** What is kept of a companion line that the user answers; a routine reminder leaves nothing. */
+/** The part of a companion line that is stored with the user's reply. Undefined for routine reminders. */
 export function toSourceContext(prompt: ProactivePrompt): ProactiveSourceContext | undefined {
   if (prompt.origin !== 'companion') return undefined;
   const { contentId, packId, source, kind, primaryCategory, moment, language, text } = prompt;
@@ -107,11 +110,11 @@ export type ProactiveFeedback = (typeof proactiveFeedbackValues)[number];
 export interface ProactiveFeedbackResult {
   ok: boolean;
   changed: boolean;
-  /** None after it was taken back. */
+  /** Null when the user has withdrawn it. */
   feedback: ProactiveFeedback | null;
 }
 
-/** While any of these holds, the pet does not speak first. */
+/** While one of these is true, the pet stays silent unless spoken to. */
 export interface ProactiveUiBusy {
   dragging: boolean;
   composing: boolean;
@@ -119,7 +122,7 @@ export interface ProactiveUiBusy {
   docked: boolean;
 }
 
-/** What the pet says when it is tapped. */
+/** The pet's line when it is clicked. */
 export interface TapReply {
   id: string;
   text: string;

@@ -1,15 +1,16 @@
-/** What the user asked to be reminded of, as the windows see it. */
+/** Types of the user's reminders, as pages get them. */
 
 import type { AppErrorPayload } from './errors.ts';
 import type { Language } from './values.ts';
 
-/** Counted as a reader counts: an emoji is one. */
+/** In characters as users see them: an emoji counts as one. */
 export const reminderTextMaxChars = 280;
 
-/** Times named "...Utc" and "...At" are ISO texts in UTC with milliseconds. */
+/** Fields named "...Utc" and "...At" are ISO 8601 in UTC, with milliseconds. */
 export type ReminderSchedule =
-  | { kind: 'one_time'; dueAtUtc: string /** The IANA zone in which it was set. */; sourceTimeZone: string }
-  /** Fires at that time of day in whatever zone the machine is. */
+  /** `sourceTimeZone` is the IANA time zone in which the reminder was set. */
+  | { kind: 'one_time'; dueAtUtc: string; sourceTimeZone: string }
+  /** Fires at this local time, in whatever time zone the machine is. */
   | { kind: 'daily'; localTime: string; timezoneMode: 'floating_local' };
 
 export const reminderStatuses = ['scheduled', 'completed', 'cancelled'] as const;
@@ -17,7 +18,7 @@ export type ReminderStatus = (typeof reminderStatuses)[number];
 
 export interface ReminderRecord {
   id: string;
-  /** None when it cannot be read. */
+  /** Null when it cannot be decrypted. */
   text: string | null;
   textUnreadable: boolean;
   schedule: ReminderSchedule;
@@ -29,10 +30,12 @@ export interface ReminderRecord {
 }
 
 export interface ReminderListItem extends ReminderRecord {
-  /** Since when it waits for the user, if it does. */
+  /** Set while the reminder is due and waits for the user's answer: the time at which it became due. */
   pendingDeliveryAtUtc: string | null;
   pendingSnoozeAtUtc: string | null;
-  /** It came too late to be shown, and is over without anybody having heard of it. */
+  /**
+   * True for a reminder that was never shown, because it was noticed too late: the pet was off, or the machine slept.
+   */
   wasMissed: boolean;
 }
 
@@ -87,12 +90,12 @@ export interface ReminderProposal {
 }
 
 export type ReminderInterpretation =
-  /** Ordinary chat. */
+  /** The text is ordinary chat. */
   | { kind: 'no_match' }
   | { kind: 'needs_input'; proposalId: string; revision: number; expiresAt: string; fields: ReminderProposalFields }
   | { kind: 'proposal'; proposal: ReminderProposal };
 
-/** Lets one text that reads like a reminder go out as chat, once. */
+/** Allows sending a text as chat once, although it reads like a reminder. */
 export interface ReminderBypassGrant {
   token: string;
   text: string;
@@ -114,7 +117,7 @@ export interface ReminderDelivery {
   snoozedFromOccurrenceId: string | null;
 }
 
-/** Revisions rise by one with every event. */
+/** The revision grows by one with each event. */
 export interface ReminderEvent {
   revision: number;
   type: 'changed';
@@ -124,7 +127,7 @@ export interface ReminderEvent {
 
 export interface ReminderDeliveryEvent {
   revision: number;
-  /** "focus": the pet brings this occurrence to the front. */
+  /** "focus" asks the pet's page to show this occurrence first. */
   type: 'queue-changed' | 'focus';
   occurrenceId?: string;
 }

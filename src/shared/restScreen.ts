@@ -1,2 +1,2 @@
-/** The rest screen lies over every display while the user takes a break. */
+/** The rest screen covers all displays while the user takes a break. */
 export type RestScreenState = 'inactive' | 'entering' | 'active' | 'suspended' | 'exiting';

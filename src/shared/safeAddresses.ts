@@ -1,4 +1,4 @@
-/** Which addresses the application may send a key to or have opened. */
+/** Checks for addresses that receive an API key or are opened in the browser. */
 
 import type { AppErrorCode } from './errors.ts';
 
@@ -12,23 +12,23 @@ interface Address {
   hostname: string;
 }
 
-/** HTTP to this machine. */
+/** Plain HTTP to this machine. */
 export const isLocal = ({ protocol, hostname }: Address): boolean =>
   protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
 
-/** HTTPS, or HTTP to this machine. */
+/** HTTPS, or plain HTTP to this machine. */
 export const isEncryptedOrLocal = (address: Address): boolean => address.protocol === 'https:' || isLocal(address);
 
-/** What keeps an address from being the base URL of a model provider. */
+/** The error code when the text cannot be a provider's base URL. */
 export function baseUrlProblem(text: string): AppErrorCode | undefined {
-  // A path is added to it later, so nothing may follow its own.
+  // Paths are appended to it, so it must not have a query or fragment.
   if (!URL.canParse(text) || /[?#]/.test(text)) return 'INVALID_BASE_URL';
   const url = new URL(text);
   if (url.username || url.password) return 'INVALID_BASE_URL';
   return isEncryptedOrLocal(url) ? undefined : 'INSECURE_BASE_URL';
 }
 
-/** A link that the user's browser may be asked to open. */
+/** Whether a link may be opened in the user's browser. */
 export function isSafeExternalLink(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, username, password } = new URL(text);

@@ -1,14 +1,13 @@
 interface Contacts {
-  /** The page of the sticker pack in the WeChat sticker store, and its QR code. */
+  /** Link and QR code of our pack in the WeChat sticker store. */
   stickers: { link: string; qrPath: string } | null;
   videoChannel: { qrPath: string } | null;
-  /** Where people write when something does not work. */
+  /** For people who need help. */
   support: { email: string; qrPath: string } | null;
 }
 
 /**
- * Where people find us outside of the application; pictures lie beside the
- * pages. What is null does not exist, and nothing speaks of it. Look here
+ * Contacts on the support page; the pictures lie beside the pages. Entries that are null are not shown. Check this
  * before a release.
  */
 export const contacts: Readonly<Contacts> = { stickers: null, videoChannel: null, support: null };

@@ -1,4 +1,4 @@
-/** The value sets that several features share. The order of each list is the order in which it is offered. */
+/** Values that several features share. Lists are in the order in which users see them. */
 
 export const supportedLanguages = ['zh', 'en'] as const;
 export type Language = (typeof supportedLanguages)[number];
@@ -41,7 +41,7 @@ const runtimesOfSources = {
   workbuddy_desktop: 'workbuddy',
 } as const satisfies Record<AgentSourceId, AgentRuntimeId>;
 
-/** The agent that runs there. */
+/** The agent of an app, command line or page. */
 export const runtimeForTarget = (target: AgentSourceId): AgentRuntimeId => runtimesOfSources[target];
 
 export const nativePetTargets = ['chatgpt_app', 'codex_cli', 'chatgpt_web'] as const;
@@ -64,11 +64,11 @@ export const getDefaultPetName = (characterId: CharacterId): string => defaultPe
 
 const englishPetNames: Readonly<Record<CharacterId, string>> = { mossbell: 'Little Tuftling', brindel: 'Brindel' };
 
-/** The name to show: a default name, which is stored in Chinese, is told in the language of the interface. */
+/** The name to show. Default names are stored in Chinese, and translated here. */
 export const petNameIn = (language: Language, characterId: CharacterId, petName: string): string =>
   language === 'en' && petName === defaultPetNames[characterId] ? englishPetNames[characterId] : petName;
 
-/** The name to store for what was typed: nothing, or the default as it is shown, keeps the default. */
+/** The name to store for a typed text. An empty text or the translated default name stores the default. */
 export function petNameToStore(language: Language, characterId: CharacterId, typed: string): string {
   const name = getDefaultPetName(characterId);
   return !typed || typed === petNameIn(language, characterId, name) ? name : typed;
@@ -89,7 +89,7 @@ export const defaultRestScreenPreferences: Readonly<RestScreenPreferences> = {
 export const defaultArchiveFolderName = '绒绒团收纳箱';
 export const maxArchiveItems = 20;
 
-/** Versions of what the user has seen or agreed to. */
+/** The current versions of guides and consent texts. The versions that a user has seen are stored. */
 export const onboardingGuideVersion = 1;
 export const announcementGuideVersion = 1;
 export const historyConsentVersion = 1;
@@ -97,7 +97,7 @@ export const wechatConsentVersion = 2;
 
 const farthestCoordinate = 1_000_000;
 
-/** Whole screen coordinates, or none when they cannot be a place on a screen. */
+/** Rounds the coordinates. Undefined when they cannot be on a screen. */
 export function validateScreenPoint(x: number, y: number): { x: number; y: number } | undefined {
   const usable = (value: number) => Number.isFinite(value) && Math.abs(value) <= farthestCoordinate;
   return usable(x) && usable(y) ? { x: Math.round(x), y: Math.round(y) } : undefined;

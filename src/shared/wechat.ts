@@ -1,4 +1,4 @@
-/** The WeChat channel, as the settings window sees it. */
+/** Types of the WeChat connection, as the settings get them. */
 
 import type { WechatErrorCode } from './errors.ts';
 
@@ -9,7 +9,7 @@ export interface WechatCycleSummary {
   guidanceReplies: number;
   duplicates: number;
   skipped: number;
-  /** Sent, but nobody knows whether it arrived. */
+  /** Sent without a confirmation that they arrived. */
   deliveryUncertain: number;
 }
 
@@ -21,10 +21,9 @@ export interface WechatRunTotals extends WechatCycleSummary {
 export interface WechatExperimentStatus {
   state: 'disconnected' | 'locked' | 'consent-required' | 'pairing' | 'connected' | 'error';
   consentVersion: number | null;
-  /** Whether there is a model that can answer. */
+  /** Whether a model is configured that can answer. */
   modelReady: boolean;
   pairingState?: 'awaiting-scan' | 'scanned' | 'verify-required';
-  /** Milliseconds since the epoch. */
   qrExpiresAt?: number;
   connectedAt?: string;
   runTotals?: WechatRunTotals;
@@ -33,12 +32,12 @@ export interface WechatExperimentStatus {
   diagnosticCode?: string;
 }
 
-/** What came of a request; `Detail` is there when it went well. */
+/** The answer to a request. `Detail` is only present on success. */
 export type WechatPairingResult<Detail = unknown> =
   | ({ ok: true; status: WechatExperimentStatus } & Detail)
   | { ok: false; errorCode: WechatErrorCode; status: WechatExperimentStatus };
 
 export interface WechatQrCode {
-  /** A PNG picture. */
+  /** A PNG as a data URL. */
   qrImageDataUrl: string;
 }

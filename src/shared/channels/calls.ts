@@ -1,4 +1,4 @@
-/** What the table means for those who write main: the types of handlers and pushes. */
+/** Types for main, derived from the table of calls: handlers and pushes. */
 
 import type { z } from 'zod';
 import type { Carried, Carries, OneWayRow, PushRow, RequestRow, Rows } from './row.ts';
@@ -13,10 +13,7 @@ export type ArgumentsOf<Row> = Row extends { takes: infer Schemas } ? Parsed<Sch
 export type AnswerOf<Row> = Row extends { answers: infer Answer } ? Carried<Answer> : void;
 export type RolesOf<Row> = Row extends { roles: readonly (infer Role)[] } ? Role : never;
 
-/**
- * One handler for each call of a group; arguments arrive checked, after a
- * record of who called.
- */
+/** One handler per call of a group. It gets the caller, then the validated arguments. */
 export type Handlers<Group extends Rows, Caller extends { role: unknown }> = {
   [Channel in keyof Group as Group[Channel] extends RequestRow | OneWayRow ? Channel : never]: (
     caller: Omit<Caller, 'role'> & { role: RolesOf<Group[Channel]> },
@@ -26,6 +23,6 @@ export type Handlers<Group extends Rows, Caller extends { role: unknown }> = {
 
 export type PushChannel = { [Name in keyof Channels]: Channels[Name] extends PushRow ? Name : never }[keyof Channels];
 
-/** Tells every open window that the table names. */
+/** Sends a push to every open window whose role the table lists. */
 export type Push = <Name extends PushChannel>(channel: Name, payload: PayloadOf<Channels[Name]>) => void;
 export type PayloadOf<Row> = Row extends { carries: Carries<infer Payload> } ? Payload : never;

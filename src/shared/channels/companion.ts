@@ -1,4 +1,4 @@
-/** What the pet does of its own accord, the reminders that the user set, and the rest screen. */
+/** Calls for companion lines, reminders and the rest screen. */
 
 import { z } from 'zod';
 import {

@@ -1,4 +1,4 @@
-/** Settings, model providers, language and the system around the application. */
+/** Calls for settings, model providers, language, and the system (login item, logs, links). */
 
 import { z } from 'zod';
 import {
@@ -29,7 +29,7 @@ const providerUpsertRequest = z.strictObject({
   baseURL,
   model,
   enabled: z.boolean(),
-  /** Windows send back what they were shown; main knows better. */
+  /** Pages send back the record that they were given. This field is ignored. */
   hasKey: z.boolean().optional(),
 });
 

@@ -1,4 +1,4 @@
-/** Free chat and its history. */
+/** Calls for free chat and its history. */
 
 import { z } from 'zod';
 import {
@@ -24,7 +24,7 @@ const chatSendRequest = z.strictObject({
   text: trimmed(1, maxChatTextChars),
   conversationId: uuid.optional(),
   proactivePromptId: uuid.optional(),
-  /** The user wants this text sent although it reads like a reminder. */
+  /** Proves that the user chose to send this text as chat although it reads like a reminder. */
   reminderBypassToken: uuid.optional(),
 });
 export type ChatSendRequest = z.infer<typeof chatSendRequest>;

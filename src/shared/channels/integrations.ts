@@ -1,4 +1,4 @@
-/** The user's other tools: WeChat, coding agents, applications, native pets. */
+/** Calls for WeChat, coding agents, applications and pets in other programs. */
 
 import { z } from 'zod';
 import type { AgentActionResult, AgentRuntimeOverview } from '../agentRuntime.ts';

@@ -1,11 +1,11 @@
-/** What the table means for those who write pages: the object that each kind of window finds in `window`. */
+/** Types for pages, derived from the table of calls: the API object of each kind of window. */
 
 import type { z } from 'zod';
 import type { AnswerOf } from './calls.ts';
 import type { Carries, WindowRole } from './row.ts';
 import type { Channels } from './table.ts';
 
-/** A file that the user dropped onto the page; only its bridge learns the path. */
+/** A file that was dropped onto the page. Its path is known only to the bridge. */
 export interface DroppedFile {
   readonly name: string;
   readonly size: number;
@@ -30,7 +30,7 @@ type Accepts<Row> = Row extends { shape: 'dropped-files' }
       : [];
 
 type Method<Row> = Row extends { kind: 'push'; carries: Carries<infer Payload> }
-  ? /** The answer removes exactly this listener. */ (listener: (payload: Payload) => void) => () => void
+  ? /** Returns the function that removes this listener. */ (listener: (payload: Payload) => void) => () => void
   : Row extends { kind: 'one-way' }
     ? (...given: Accepts<Row>) => void
     : (...given: Accepts<Row>) => Promise<AnswerOf<Row>>;

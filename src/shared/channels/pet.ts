@@ -1,4 +1,4 @@
-/** The pet: who it is, how its window moves, and what is dropped on it. */
+/** Calls for the pet: its character, its window, and files that are dropped on it. */
 
 import { z } from 'zod';
 import type { ActiveCharacter, LanguageChange, PetGuideState } from '../config.ts';
@@ -19,7 +19,7 @@ import { type DockMode, dockModes, guideIds, knownCharacterIds } from '../values
 import { oneWay, push, request, type } from './row.ts';
 
 const settingsTarget = z.literal('pet');
-/** A page of the settings, or the card of a plugin in the plugin center. */
+/** Opens the settings at a page, or at a plugin's card in the plugin center. */
 export type SettingsTarget = z.infer<typeof settingsTarget> | { pluginId: string };
 
 const stagePoint = z.strictObject({ x: screenCoordinate, y: screenCoordinate });
@@ -144,7 +144,7 @@ export const archiveChannels = {
     roles: ['pet', 'pet-drop'],
     method: 'archiveDroppedItems',
     shape: 'dropped-files',
-    /** Whatever was dropped, the answer says what became of it. */
+    /** Not validated: the handler reports invalid files in its answer. */
     takes: [z.unknown()],
     answers: type<DesktopArchiveResult>(),
   }),

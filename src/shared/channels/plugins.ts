@@ -1,4 +1,4 @@
-/** The plugin center and the updates of the application itself. */
+/** Calls for the plugin center and for updates of the application. */
 
 import { z } from 'zod';
 import type { UpdateStatus } from '../config.ts';

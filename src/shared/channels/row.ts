@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 
-/** The kinds of window, with the page and the bridge of each. A message is allowed by the kind that it comes from. */
+/** Each kind of window with its page and bridge. What a message may do depends on the kind that sent it. */
 export const windowKinds = {
   pet: { page: 'index.html', bridge: 'pet' },
   'pet-drop': { page: 'drop.html', bridge: 'drop' },
@@ -11,29 +11,29 @@ export const windowKinds = {
 export type WindowRole = keyof typeof windowKinds;
 export const windowRoles = Object.keys(windowKinds) as WindowRole[];
 
-/** Brings a type into the table. There is nothing in it when the program runs. */
+/** Carries a type in the table. It holds no value at run time. */
 export interface Carries<Value> {
   readonly example?: () => Value;
 }
 export const type = <Value>(): Carries<Value> => ({});
 
 /**
- * How the bridge forms the one argument of a call: a list of names puts the
- * given values into one record, 'dropped-files' turns files into their paths.
+ * How the bridge turns a method's arguments into the single argument of the call: a list of names makes a record of
+ * them, 'dropped-files' replaces files by their paths.
  */
 export type Shaping = readonly string[] | 'dropped-files';
 
 interface Row {
-  /** Who may send it, or, for a push, who receives it. */
+  /** The windows that may send it, or that receive a push. */
   readonly roles: readonly WindowRole[];
-  /** Its name in the bridges. */
+  /** The method's name in the bridge. */
   readonly method: string;
-  /** The windows whose bridge has it, where these are not the same as `roles`. */
+  /** The windows that have the method, if they differ from `roles`. */
   readonly bridges?: readonly WindowRole[];
 }
 
 interface Call extends Row {
-  /** One schema an argument. */
+  /** One schema per argument. */
   readonly takes?: readonly z.ZodType[];
   readonly shape?: Shaping;
 }
@@ -55,15 +55,15 @@ export interface PushRow extends Row {
 export type AnyRow = RequestRow | OneWayRow | PushRow;
 export type Rows = Readonly<Record<string, AnyRow>>;
 
-/** The window waits for the answer, or learns that there is none. */
+/** A call with an answer. Rejects when it is not allowed or invalid. */
 export const request = <const Given extends Omit<RequestRow, 'kind'>>(row: Given) =>
   ({ kind: 'request', ...row }) as const;
 
-/** Quick input without an answer; what is not allowed or malformed is dropped. */
+/** A call without an answer, for frequent input. Dropped when it is not allowed or invalid. */
 export const oneWay = <const Given extends Omit<OneWayRow, 'kind'>>(row: Given) =>
   ({ kind: 'one-way', ...row }) as const;
 
-/** From main to every open window of these roles. */
+/** A message from main to every open window of these roles. */
 export const push = <const Given extends Omit<PushRow, 'kind'>>(row: Given) => ({ kind: 'push', ...row }) as const;
 
 export type Carried<Carrier> = Carrier extends Carries<infer Value> ? Value : undefined;

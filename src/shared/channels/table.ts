@@ -1,4 +1,4 @@
-/** Every call between a page and main. What is not in this table does not exist. */
+/** All calls between pages and main. Any other is rejected. */
 
 import { proactiveChannels, reminderChannels, restScreenChannels } from './companion.ts';
 import { configChannels } from './config.ts';
@@ -30,7 +30,7 @@ export type Channel = keyof Channels;
 
 export const channelRows: readonly (readonly [channel: string, row: AnyRow])[] = Object.entries(channels);
 
-/** The windows whose bridge offers a row. */
+/** The windows whose bridge has the method. */
 export const bridgesOf = (row: AnyRow): readonly WindowRole[] => row.bridges ?? row.roles;
 
 export interface BridgeMethod {
@@ -40,7 +40,7 @@ export interface BridgeMethod {
   shape?: Shaping;
 }
 
-/** All that the bridge of a window needs to know of the table; the build writes it into the script. */
+/** What a window's bridge needs of the table. The build writes it into the bridge script. */
 export const bridgeMethods = (role: WindowRole): BridgeMethod[] =>
   channelRows
     .filter(([, row]) => bridgesOf(row).includes(role))

@@ -1,7 +1,7 @@
 import { knownCharacterIds } from '../values.ts';
 import { type CharacterCatalog, frozenCharacterCatalog } from './catalog.ts';
 
-/** Which pictures the catalog names, and which of them belong to a plugin. */
+/** The pictures that the catalog names, and the plugins that some of them come with. */
 
 const assetPath = /^assets\/[a-z0-9][a-z0-9./-]*\.(?:gif|png|webp)$/;
 
@@ -13,7 +13,7 @@ export function assertBundledAssetPath(value: unknown): asserts value is string 
 
 const frameGroups = ['restScreen', 'football', 'shotPut'];
 
-/** Every picture once, in the order of its characters' codes. */
+/** All picture paths without duplicates, sorted by character code, not by locale. */
 export function listCharacterAssetPaths(catalog: CharacterCatalog = frozenCharacterCatalog): readonly string[] {
   const found = new Set<string>();
   const visit = (value: unknown, key: string, inFrames: boolean) => {
@@ -28,7 +28,7 @@ export function listCharacterAssetPaths(catalog: CharacterCatalog = frozenCharac
   return Object.freeze([...found].sort());
 }
 
-/** The plugins that carry pictures of the characters. */
+/** Plugins that contain pictures of the characters. */
 export const characterImagePluginIds = ['builtin.rest-screen', 'builtin.interaction-packs'] as const;
 export type CharacterImagePluginId = (typeof characterImagePluginIds)[number];
 

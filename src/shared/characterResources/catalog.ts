@@ -1,11 +1,11 @@
 import { deepFreeze } from '../json.ts';
 import type { CharacterId } from '../values.ts';
 
-/** What there is to see of the two characters: every picture, and where a hand may take hold. */
+/** All pictures of the two characters, with the points at which they are held. */
 
 export const characterCatalogSchemaVersion = 1;
 
-/** The order of both lists is the order in which their entries are offered. */
+/** Both lists are in the order in which users see them. */
 export const characterReactionIds = [
   'received',
   'please-wait',
@@ -19,10 +19,10 @@ export type CharacterReactionId = (typeof characterReactionIds)[number];
 export const characterAmbientMotionIds = ['breathing-shift', 'curious-lean', 'soft-settle', 'sleepy-nod'] as const;
 export type CharacterAmbientMotionId = (typeof characterAmbientMotionIds)[number];
 
-/** All paths are relative to the page folder. */
+/** Paths are relative to the folder of the pages. */
 export interface CharacterRendererSpec {
   strategy: 'legacy-face-rig' | 'baked-face-layered';
-  /** Whether the page's own mouth is always drawn, or only where the pet speaks or shows a mood. */
+  /** Whether the page always draws a mouth, or only when the pet speaks or shows a mood. */
   mouthLayerMode: 'continuous' | 'expressive-only';
   neutralPath: string;
   sleepingPath: string;
@@ -41,15 +41,15 @@ export interface CharacterRendererSpec {
   supportsOrnamentMotion: boolean;
 }
 
-/** What tells a character's left from its right. */
+/** The feature that tells a character's left side from its right. */
 export type IdentityMarker =
   { kind: 'fin'; side: 'viewer-left' } | { kind: 'ornaments'; side: 'viewer-right'; order: 'left-small-right-large' };
 
 export interface TossAssetSpec {
   assetPath: string;
-  /** The box of the pixels that can be seen, in the picture's own 1024 x 1024. */
+  /** The box of the visible pixels, in a picture of 1024 x 1024. */
   alphaBounds: { x: number; y: number; width: number; height: number };
-  /** Where the pet is held, as shares of the drawn picture. */
+  /** The point at which the pointer holds the pet, as a share of the picture's size. */
   grabAnchor: { x: number; y: number };
   identityMarker: IdentityMarker;
 }
@@ -74,7 +74,7 @@ export interface AmbientMotionClip {
 export interface RestScreenFrames {
   back: string;
   side: string;
-  /** Only where `side` looks to the left. */
+  /** The picture for the other direction, if `side` looks to the left. */
   sideRight?: string;
 }
 
@@ -84,7 +84,7 @@ type FootballMove =
   | 'dodgeRightSettle';
 export type FootballFrames = { moveLeft: string; moveRight: string } & { [Move in FootballMove]?: string };
 
-/** The flight home after a throw: one picture each way, or one for both. */
+/** The flight back after a throw: a picture per direction, or one for both. */
 export type ShotPutFrames = { returnLeft: string; returnRight: string } | { returnFlight: string };
 
 export interface CharacterEntry {

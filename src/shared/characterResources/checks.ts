@@ -1,3 +1,4 @@
+import { asRecord } from '../json.ts';
 import { type CharacterId, knownCharacterIds } from '../values.ts';
 import { listCharacterAssetPaths } from './assets.ts';
 import {
@@ -17,27 +18,24 @@ export interface CharacterCatalogSummary {
   ambientMotionCount: number;
 }
 
-const record = (value: unknown): Record<string, unknown> | undefined =>
-  typeof value === 'object' && value !== null ? { ...value } : undefined;
-
-/** Fails with the first thing that is wrong. */
+/** Throws at the first problem. */
 export function assertCharacterCatalog(value: unknown): asserts value is CharacterCatalog {
   const require = (right: boolean, message: string) => {
     if (!right) throw new TypeError(message);
   };
-  const catalog = record(value);
+  const catalog = asRecord(value);
   if (!catalog) throw new TypeError('character catalog is required');
   require(catalog.schemaVersion === characterCatalogSchemaVersion, 'unsupported character catalog schema');
   require(catalog.source === 'bundled', 'unsupported character catalog source');
-  const characters = record(catalog.characters);
+  const characters = asRecord(catalog.characters);
   if (!characters) throw new TypeError('character catalog entries are required');
   const names = (ids: readonly string[]) => [...ids].sort().join();
   require(names(Object.keys(characters)) ===
     names(knownCharacterIds), 'character catalog ids do not match the application contract');
   for (const id of knownCharacterIds) {
-    const entry = record(characters[id]);
+    const entry = asRecord(characters[id]);
     require(entry?.id === id, `invalid ${id} catalog entry`);
-    const holds = (part: unknown, ids: readonly string[]) => ids.every((each) => record(part)?.[each]);
+    const holds = (part: unknown, ids: readonly string[]) => ids.every((each) => asRecord(part)?.[each]);
     require(holds(entry?.reactions, characterReactionIds) &&
       holds(entry?.ambientMotions, characterAmbientMotionIds), `incomplete ${id} action catalog`);
   }

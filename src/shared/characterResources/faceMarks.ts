@@ -1,11 +1,11 @@
 import type { FaceColours, Point } from './faces.ts';
 
 /**
- * Eyes and mouths of both characters, each drawn round its own middle. The pictures and the faces that a page
- * lays over them come from these same lines.
+ * Eyes and mouths of both characters as SVG paths, relative to their own centre. Both the drawing tool and the moving
+ * faces in the pages use them.
  */
 
-/** One SVG path: filled, drawn as a line with round ends, or both. */
+/** An SVG path: filled, stroked with round ends, or both. */
 export interface Mark {
   d: string;
   fill?: string;
@@ -14,32 +14,32 @@ export interface Mark {
 }
 
 const round = (value: number) => Math.round(value * 10) / 10;
-/** A path from its letters and numbers. */
+/** Builds path data, with all numbers rounded to one digit. */
 const d = (parts: TemplateStringsArray, ...numbers: number[]) => String.raw(parts, ...numbers.map(round));
 const line = (path: string, stroke: string, width: number): Mark => ({ d: path, stroke, width });
 const oval = (x: number, y: number, halfWide: number, halfHigh: number) =>
   d`M${x - halfWide} ${y}a${halfWide} ${halfHigh} 0 1 1 ${2 * halfWide} 0a${halfWide} ${halfHigh} 0 1 1 ${-2 * halfWide} 0Z`;
 
-/** An egg on its full end. */
+/** An egg shape, wider at the bottom. */
 const egg = (w: number, h: number) =>
   d`M0 ${-h / 2}C${w * 0.28} ${-h / 2} ${w / 2} ${-h / 4} ${w / 2} ${h * 0.04}C${w / 2} ${h * 0.31} ${w * 0.28} ${h / 2} 0 ${h / 2}C${-w * 0.28} ${h / 2} ${-w / 2} ${h * 0.31} ${-w / 2} ${h * 0.04}C${-w / 2} ${-h / 4} ${-w * 0.28} ${-h / 2} 0 ${-h / 2}Z`;
 
 export interface EyeState {
   size: Point;
-  /** -1 for the viewer's left eye, 1 for the right. */
+  /** -1 for the left eye, 1 for the right, as the viewer sees them. */
   side: -1 | 1;
-  /** Where it looks, -1 to 1 to the right and down. */
+  /** Direction of the gaze: right and down, each from -1 to 1. */
   look?: Point;
-  /** 0 open to 1 shut. */
+  /** 0 is open, 1 is shut. */
   lid?: number;
   /**
-   * Degrees that the outer end of the lid hangs lower, more so as it sinks; without any there is no lid, the eye
-   * itself is squashed.
+   * Tilt of the lid in degrees, outer end down; it grows as the lid sinks. Without it the eye has no lid and is
+   * squashed instead.
    */
   slant?: number;
 }
 
-/** An open eye: the dark with its glow, the lights in it, which wander as it looks about, and the lid over both. */
+/** The parts of an open eye: ball, highlights (which follow the gaze), and lid. */
 export function openEye(
   { size, side, look: [right, down] = [0, 0], lid = 0, slant = 0 }: EyeState,
   colours: FaceColours,
@@ -60,7 +60,7 @@ export function openEye(
   };
 }
 
-/** Skin over the eye, with a lash line that arches along the ball. */
+/** The lid: skin over the eye, with a curved lash line. */
 function hangingLid([w, h]: Point, side: number, lid: number, slant: number, { skin, ink }: FaceColours): Mark[] {
   const top = h * (lid - 0.5);
   const half = w * Math.sqrt(lid - lid * lid) + 3;
@@ -80,7 +80,7 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
     const { ball, lights, lid } = openEye(state, colours);
     return [...ball, ...lights, ...lid];
   },
-  /** For icons. */
+  /** A simple eye for icons. */
   bead: ({ size: [w, h] }, { ink }) => [
     { d: egg(w, h), fill: ink },
     { d: oval(-w * 0.2, -h * 0.24, w * 0.24, h * 0.18), fill: '#ffffff' },
@@ -115,7 +115,7 @@ const eyes: Record<EyeName, (state: EyeState, colours: FaceColours) => Mark[]> =
 
 export const eyeMarks = (name: EyeName, state: EyeState, colours: FaceColours): Mark[] => eyes[name](state, colours);
 
-/** The one tooth, hanging from the upper lip, for the character that has it. */
+/** The tooth below the upper lip; none for characters without one. */
 const tooth = ({ tooth: white }: FaceColours, x: number, y: number): Mark[] =>
   white
     ? [{ d: d`M${x - 17} ${y}L${x - 15} ${y + 32}Q${x} ${y + 46} ${x + 15} ${y + 32}L${x + 17} ${y}Z`, fill: white }]
@@ -127,7 +127,7 @@ const tongueOut = (colours: FaceColours, tongue: string, lips: string): Mark[] =
 ];
 
 export type MouthName = 'none' | 'smile' | 'aside' | 'wavy' | 'oh' | 'open' | 'yawn' | 'loll' | 'fallen' | 'snore';
-// Mouths hang from the line of the smile, so that one that grows drops its jaw.
+// All mouths start at the line of the smile, so that a mouth that opens grows downwards.
 const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
   none: () => [],
   smile: (colours) =>
@@ -159,9 +159,9 @@ const mouths: Record<MouthName, (colours: FaceColours) => Mark[]> = {
     ];
   },
   loll: (colours) => tongueOut(colours, 'M-2 8L2 54Q8 80 32 76Q54 70 50 44L42 2', 'M-46 -4Q-14 16 54 -6'),
-  /** For a body that lies on its back: the tongue falls over the upper lip. */
+  /** For a pet that lies on its back: the tongue hangs over the upper lip. */
   fallen: (colours) => tongueOut(colours, 'M-26 4L-24 -44Q-20 -70 0 -70Q22 -70 24 -44L26 4', 'M-42 -4Q0 14 42 -4'),
-  /** A sleeper's lips; the bubble at their corner is a mark of its own. */
+  /** Only the lips; the bubble is `snoreBubble`. */
   snore: ({ ink }) => [line('M-40 0Q-20 16 4 4', ink, 16)],
 };
 
@@ -172,7 +172,7 @@ export const cheekMark = ([w, h]: Point, { cheek }: FaceColours): Mark => ({
   fill: cheek,
 });
 
-/** The bubble that swells from a sleeper's mouth. Its line stays as strong as it grows; at 2 it has burst. */
+/** The bubble at a sleeper's mouth. `size` grows from 0; from 2 on it has burst. The line width stays constant. */
 export function snoreBubble(size: number, { ink }: FaceColours): Mark[] {
   if (size >= 2) {
     const ray = (angle: number) =>

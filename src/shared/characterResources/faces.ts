@@ -1,53 +1,53 @@
 import type { CharacterId } from '../values.ts';
 
 /**
- * Where things are in the neutral pictures, in their pixels (1024 x 1024). The drawing tool draws from this
- * table, and a page that lays a moving face over a picture, or turns a fin in it, reads the same one.
+ * Positions of the face in the neutral pictures, in pixels of 1024 x 1024. The drawing tool draws from this table, and
+ * the pages place moving faces and fins by it.
  */
 
 export type Point = readonly [x: number, y: number];
 
-/** Left and right are the viewer's. */
+/** As the viewer sees them. */
 export interface Pair {
   left: Point;
   right: Point;
 }
 
-/** A part that a page can turn by up to 6 degrees either way; see `cutOut`. */
+/** A part of the picture that a page can rotate by up to 6 degrees in both directions. */
 export interface MovingPiece {
-  /** The point that it turns about. */
+  /** The centre of the rotation. */
   root: Point;
-  /** Two polygons, as `x,y` after `x,y`: the piece, and the hole that it leaves, which is a little smaller. */
+  /** Polygons, written as `x,y x,y`: the part, and the slightly smaller hole that it leaves in the body. */
   piece: string;
   hole: string;
 }
 
 export interface FaceColours {
   ink: string;
-  /** The one flat colour round eyes and mouth: what is painted over with it is gone. */
+  /** The flat colour around eyes and mouth. Painting with it removes them. */
   skin: string;
-  /** The glow low in an eye. */
+  /** The lighter area in the lower part of the eye. */
   iris: string;
   brow: string;
   cheek: string;
   mouth: string;
   tongue: string;
-  /** Only for the character that has one. */
+  /** Missing for a character without a tooth. */
   tooth?: string;
 }
 
 export interface CharacterFace {
-  /** The middles of the open eyes, and their width and height. */
+  /** Centres of the open eyes; `eyeSize` is their width and height. */
   eyes: Pair;
   eyeSize: Point;
-  /** How far the lids hang over the open eyes, 0 to 1, and the degrees that their outer ends hang lower. */
+  /** How far the lids cover the open eyes, 0 to 1; `slant` is their tilt in degrees, outer end down. */
   lid: number;
   slant: number;
   mouth: Point;
   cheeks: Pair;
   cheekSize: Point;
   colours: FaceColours;
-  /** Mossbell's fin; Brindel's large bud and its small one. */
+  /** Mossbell's fin, or Brindel's two buds (the large one first). */
   pieces: readonly MovingPiece[];
 }
 
@@ -118,8 +118,8 @@ const corners = (polygon: string) =>
   });
 
 /**
- * Styles that take a neutral picture apart: the body without its moving pieces, and each piece by itself, to be
- * laid under the body and turned. So no old edge shows beside a turned one.
+ * Styles that cut a neutral picture into the body, with holes, and its moving parts, which are rotated below it. So a
+ * rotated part leaves no copy of itself at its old place.
  */
 export function cutOut({ pieces }: CharacterFace) {
   const whole = '0 0, 100% 0, 100% 100%, 0 100%, 0 0';

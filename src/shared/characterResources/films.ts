@@ -1,20 +1,20 @@
 import filmTimes from './filmTimes.json' with { type: 'json' };
 
 /**
- * How an animation of the catalog lies on the disk: all its drawings in one picture, each as large as the pet is on
- * the screen. Frames that the browser unpacks by itself would never leave its memory again.
+ * An animation is stored as one picture that contains all frames at the size of the pet on the screen. WebKit never
+ * frees the frames of an animated picture format.
  */
 
-/** The side of a drawing, in pixels of the page. */
+/** Width and height of a frame, in CSS pixels. */
 export const filmSize = 155;
-/** So many drawings stand side by side. */
+/** Frames per row. */
 export const filmAcross = 5;
-/** Displays that have pictures of their own, by their pixels a point. */
+/** Device pixel ratios that have pictures of their own. */
 export const filmScales = [1, 2] as const;
 
 export const filmPath = (animatedPath: string, scale: (typeof filmScales)[number]): string =>
   animatedPath.replace(/\.\w+$/, `-${scale}x.webp`);
 
-/** The milliseconds that each drawing stands; none for a picture that does not move. */
+/** The duration of each frame in milliseconds; empty for a still picture. */
 export const filmTimesOf = (animatedPath: string): readonly number[] =>
   (filmTimes as Record<string, string>)[animatedPath]?.split(' ').map(Number) ?? [];

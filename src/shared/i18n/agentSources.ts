@@ -16,7 +16,7 @@ const doubts: Readonly<Record<SurfaceConfidence, Record<Language, string>>> = {
   unknown: { zh: '（来源待确认）', en: ' (source unverified)' },
 };
 
-/** How the agent that reports is called, and whether that is certain. */
+/** The name of the agent that reports, marked when that is a guess. */
 export function agentSourceLabel(source: string, confidence: SurfaceConfidence, language: Language): string {
   const name = names[source] ?? (source.startsWith('codex_') ? 'Codex' : 'DeepSeek Harness');
   return (typeof name === 'string' ? name : name[language]) + doubts[confidence][language];

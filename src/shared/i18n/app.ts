@@ -1,4 +1,4 @@
-/** What the application says outside of its pages: tray, menus, window titles, warnings. */
+/** Texts of tray, menus, window titles and warnings. */
 
 import type { Language } from '../values.ts';
 

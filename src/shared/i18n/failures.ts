@@ -1,14 +1,14 @@
 import type { Language } from '../values.ts';
 
 interface Failure {
-  /** The message of the error that main throws. It goes into the log and to the page, which translates it. */
+  /** The message that main throws and logs. Pages find the translation by it. */
   said: string;
   en: string;
-  /** For a user who would not understand what main says. */
+  /** Replaces `said` for users, where that is too technical. */
   zh?: string;
 }
 
-/** Why a call to main fails. */
+/** Errors of calls to main. */
 export const failures = {
   invalidArguments: {
     said: 'IPC 参数不合法',
@@ -28,7 +28,7 @@ export const failures = {
 
 const notRunning: Failure = { said: '此功能未运行', en: 'This feature is not running' };
 
-/** The same for a feature that is switched off or has failed, by its name in main. */
+/** Errors of features that are off or have failed, by their name in main. */
 export const featureFailures = {
   conversation: { said: '对话中心运行时不可用', en: 'The conversation center is not running' },
   desktopArchive: { said: '桌面收纳运行时不可用', en: 'The desktop inbox is not running' },
@@ -49,5 +49,5 @@ const known = new Map<string, Failure>(
 
 export const isKnownFailure = (message: string): boolean => known.has(message);
 
-/** The message of an error of main in the language of the page. One that nobody has translated stays as it is. */
+/** Translates the message of an error from main. Unknown messages stay as they are. */
 export const failureText = (message: string, language: Language): string => known.get(message)?.[language] ?? message;

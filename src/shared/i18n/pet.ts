@@ -1,10 +1,10 @@
-/** What the pet says and how it is labelled. */
+/** Texts of the pet's page. */
 
 import type { SurfaceConfidence } from '../agentRuntime.ts';
 import type { Language, PetAction } from '../values.ts';
 import { agentSourceLabel } from './agentSources.ts';
 
-/** What an agent may want the user for. */
+/** States of an agent that the user is told about. */
 export type AgentNoticeStatus = 'ready' | 'blocked' | 'needs_input';
 
 const zh = {

@@ -19,7 +19,7 @@ export interface ProgrammeState {
   scene: ScenePosition;
   /** The previous scene, while it fades out. */
   leaving: ScenePosition | null;
-  /** The time of day's minute; the clock renders only when it changes. */
+  /** The current time in whole minutes, for the clock on the screen. */
   minute: number;
 }
 

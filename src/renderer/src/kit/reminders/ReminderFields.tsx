@@ -59,7 +59,7 @@ export function ReminderFields({ fields, language, busy, onEdit }: ReminderField
             busy={busy}
             onChange={(date) => onEdit({ date })}
           >
-            {/* Only its calendar is of use, and that opens wherever it is clicked. */}
+            {/* Only for its calendar. Dates are typed into the text field. */}
             <input
               type="date"
               min={today}

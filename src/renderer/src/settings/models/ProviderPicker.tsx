@@ -105,7 +105,7 @@ export function ProviderPicker({ providers, presetOf, activeId, currentId, onSel
           aria-label={texts.pickerPlaceholder}
         >
           {ordered.map((provider, index) => (
-            // biome-ignore lint/a11y/useKeyWithClickEvents: the keys go to the button
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the button above handles the keyboard
             <div
               key={provider.id}
               ref={(option) => {
