@@ -1,10 +1,10 @@
 /**
  * All that the application may ask of a desktop. Names and behaviour follow
- * Electron's documented API, so that an adapter to it stays a page long.
+ * Electron's documented API, so that the adapter to it stays short.
  *
- * Questions that are answered at once (bounds, visible, displays) come from
- * state that the desktop keeps up to date; commands are carried out in order.
- * Every listener is removed by the function that `on` gives back.
+ * Getters that answer at once (bounds, visibility, displays) read state that the
+ * desktop keeps up to date; commands are carried out in order.
+ * `on` returns the function that removes the listener.
  * All lengths are device-independent pixels.
  */
 
@@ -16,7 +16,7 @@ export interface Emits<Events extends Record<string, unknown[]>> {
   on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): Off;
 }
 
-/** An event that its listener can hold back. */
+/** An event whose consequence a listener can prevent. */
 export interface Preventable {
   preventDefault(): void;
 }
@@ -49,9 +49,9 @@ export type AppEvents = {
   /** Another launch was refused the single-instance lock; this one should come forward. */
   'second-instance': [];
   'window-all-closed': [];
-  /** A request to quit. Held back, it can be repeated with `quit`. */
+  /** A request to quit. Whoever prevents it calls `quit` again when ready. */
   'before-quit': [event: Preventable];
-  /** The quit that really happens. */
+  /** The quit can no longer be prevented. */
   'will-quit': [];
   /** The user asked for the application again (macOS: a click on its dock icon). */
   activate: [];
@@ -61,7 +61,7 @@ export interface App extends Emits<AppEvents> {
   readonly isPackaged: boolean;
   /** Arguments of this launch, without the executable and the script. */
   readonly arguments: readonly string[];
-  /** Started with these variables added, the own executable (`getPath('exe')`) runs the script given as its first argument. */
+  /** With these variables our own executable (`getPath('exe')`) runs a script, as Node does. */
   readonly scriptModeEnvironment: Readonly<Record<string, string>>;
   whenReady(): Promise<void>;
   getVersion(): string;
@@ -73,10 +73,10 @@ export interface App extends Emits<AppEvents> {
   getPath(name: FolderName): string;
   /** Before `whenReady` only. */
   setPath(name: 'userData' | 'logs', path: string): void;
-  /** The folder of the application: `resources`, `out` and, unpackaged, `src` lie in it. */
+  /** The folder with `resources`, `out` and, unless packaged, `src`. */
   getAppPath(): string;
   requestSingleInstanceLock(): boolean;
-  /** Whether pages, and on Linux the processes of plugins too, are locked in: some systems forbid it. */
+  /** Whether pages run in a sandbox, and on Linux the processes of plugins too. Some systems forbid it. */
   hasSandbox(): boolean;
   getLoginItemSettings(): { openAtLogin: boolean };
   setLoginItemSettings(settings: { openAtLogin: boolean }): void;
@@ -112,7 +112,7 @@ export interface Screen extends Emits<ScreenEvents> {
   getDisplayNearestPoint(point: Point): Display;
   /** The display that shares the largest area with the rectangle, else the nearest. */
   getDisplayMatching(rectangle: Rectangle): Display;
-  /** Asked anew at each call. */
+  /** Asks the system each time. */
   getCursorScreenPoint(): Promise<Point>;
 }
 
@@ -122,11 +122,11 @@ export interface Screen extends Emits<ScreenEvents> {
 export type TopLevel = 'floating' | 'screen-saver';
 
 export interface WindowOptions {
-  /** What this window is to the application; tests find it by this name. */
+  /** The purpose of the window, such as "pet" or "settings". Logs and tests name it so. */
   role: string;
-  /** Absolute path of the script that runs in a world of its own before the page. */
+  /** Absolute path of the script that runs before those of the page, in an isolated world. */
   bridge: string;
-  /** Stays until `setTitle`: the page's own title never takes its place. */
+  /** Only `setTitle` changes it: the title of the page is ignored. */
   title: string;
   width: number;
   height: number;
@@ -135,7 +135,7 @@ export interface WindowOptions {
   minWidth?: number;
   minHeight?: number;
   transparent?: boolean;
-  /** All true unless told otherwise. */
+  /** This and the switches down to `focusable` are true by default. */
   frame?: boolean;
   hasShadow?: boolean;
   resizable?: boolean;
@@ -160,13 +160,13 @@ export interface WindowOptions {
 }
 
 export type WindowEvents = {
-  /** The first page stands in the window; later ones find it as the user left it. */
+  /** The first page is drawn. Not repeated for later ones: the user may have hidden the window. */
   'ready-to-show': [];
   show: [];
   hide: [];
   blur: [];
   focus: [];
-  /** Also for moves and sizes that the program asked for. */
+  /** `move` and `resize` also follow the changes that the application makes. */
   move: [];
   resize: [];
   unresponsive: [];
@@ -207,7 +207,7 @@ export interface DesktopWindow extends Emits<WindowEvents> {
    * keeps getting mouse moves, and a leave when the pointer leaves the window.
    */
   setIgnoreMouseEvents(ignore: boolean, options?: { forward?: boolean }): void;
-  /** macOS only; elsewhere nothing happens and the answer is false. */
+  /** macOS only. Elsewhere it does nothing, and `isSimpleFullScreen` is false. */
   setSimpleFullScreen(on: boolean): void;
   isSimpleFullScreen(): boolean;
   /** A context menu at the pointer. */
@@ -270,7 +270,7 @@ export interface SchemeAnswer {
 export interface Protocol {
   /** Before `whenReady` only. */
   registerSchemesAsPrivileged(schemes: { scheme: string; privileges: SchemePrivileges }[]): void;
-  /** Our own pages may read such pictures back from a canvas: the desktop adds that permission to the answer. */
+  /** The desktop adds the header that lets our pages read such pictures back from a canvas. */
   handle(scheme: string, handler: (request: SchemeRequest) => SchemeAnswer | Promise<SchemeAnswer>): void;
 }
 
@@ -296,8 +296,8 @@ export interface Dialog {
   /** The index of the pressed button. Modal to the window when there is one. */
   showMessageBox(window: DesktopWindow | null, options: MessageBoxOptions): Promise<number>;
   /**
-   * The chosen path, or null. A default path that is only a name stands in the user's documents. What the user writes
-   * gets the extension of the first filter, unless it has that of any.
+   * The chosen path, or null. A `defaultPath` without a folder is one in the user's documents. A name without any of the
+   * filters' extensions gets the first one.
    */
   showSaveDialog(
     window: DesktopWindow | null,
@@ -313,7 +313,7 @@ export type MenuItem = { type: 'separator' } | { label: string; enabled?: boolea
 
 export interface Trays {
   create(iconPng: Uint8Array): Tray;
-  /** Whether the desktop has a place for icons: not all do. */
+  /** Whether the desktop shows tray icons: not all do. */
   isShown(): Promise<boolean>;
 }
 
@@ -321,7 +321,7 @@ export type TrayEvents = { click: [] };
 
 export interface Tray extends Emits<TrayEvents> {
   setToolTip(text: string): void;
-  /** macOS; elsewhere nothing happens. */
+  /** macOS only; does nothing elsewhere. */
   setTitle(text: string): void;
   setContextMenu(items: MenuItem[]): void;
   destroy(): void;
@@ -333,24 +333,24 @@ export interface Clipboard {
 
 export interface Shell {
   openExternal(url: string): Promise<void>;
-  /** "" or what went wrong. */
+  /** The error message, or "" on success. */
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): void;
 }
 
-// -------------------------------------------------------------- the system's
+// ----------------------------------------------------------- system services
 
-/** Calls that answer with a promise wait while the system asks the user to open its secret store. The others ask nobody. */
+/** The methods with "Async" in their name may make the system ask the user to unlock its secret store. The others never do. */
 export interface SafeStorage {
   /** False also while the store is locked. */
   isEncryptionAvailable(): boolean;
-  /** The same, after another look at the store: the user may have opened it for somebody else. */
+  /** Like `isEncryptionAvailable`, but checks the store again: the user may have unlocked it for another program. */
   isOpen(): Promise<boolean>;
   encryptString(text: string): Uint8Array;
   decryptString(sealed: Uint8Array): string;
   isAsyncEncryptionAvailable(): Promise<boolean>;
   encryptStringAsync(text: string): Promise<Uint8Array>;
-  /** `shouldReEncrypt`: the text was sealed in an older way and should be sealed again. */
+  /** `shouldReEncrypt`: the text was encrypted with an outdated key or method, and should be encrypted again. */
   decryptStringAsync(sealed: Uint8Array): Promise<{ result: string; shouldReEncrypt: boolean }>;
 }
 
@@ -379,13 +379,13 @@ export interface Notification extends Emits<NotificationEvents> {
 
 export interface Notifications {
   isSupported(): boolean;
-  /** A notification with the identifier of an earlier one takes its place. */
+  /** Replaces an earlier notification with the same `id`. */
   show(options: { id?: string; title: string; body: string }): Notification;
 }
 
 export type UtilityProcessEvents = {
   spawn: [];
-  /** Undefined when it was none. */
+  /** Undefined when the process wrote something that is not JSON. */
   message: [message: unknown];
   exit: [code: number];
   error: [error: Error];
@@ -394,13 +394,13 @@ export type UtilityProcessEvents = {
 export interface UtilityProcess extends Emits<UtilityProcessEvents> {
   /** Undefined until it has spawned and after it has exited. */
   readonly pid: number | undefined;
-  /** JSON data, up to 16 MiB. The process hears and says it line by line on its stream 3. */
+  /** JSON data, up to 16 MiB. The process reads and writes messages as lines on file descriptor 3. */
   postMessage(message: unknown): void;
   kill(): boolean;
 }
 
 export interface UtilityProcesses {
-  /** A Node child with exactly this environment and ignored standard streams, which works in the folder that it may read. */
+  /** Starts a Node process with exactly this environment and without standard streams. A sandbox lets it read only `cwd`. */
   fork(
     script: string,
     args: string[],
@@ -431,7 +431,7 @@ export type AutoUpdaterEvents = {
 
 export interface AutoUpdater extends Emits<AutoUpdaterEvents> {
   autoDownload: boolean;
-  /** Installs on the quit that really happens, not on one that was held back. */
+  /** Installs at `will-quit`, so not when a quit was prevented. */
   autoInstallOnAppQuit: boolean;
   checkForUpdates(): Promise<void>;
   quitAndInstall(): void;

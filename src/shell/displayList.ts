@@ -2,7 +2,7 @@ import { clamp } from '../shared/curves.ts';
 import { Emitter } from '../shared/emitter.ts';
 import type { Display, DisplayMetric, Point, Rectangle, Screen, ScreenEvents, WindowOptions } from './desktop.ts';
 
-/** Length of what two stretches share; below zero, how far they lie apart. */
+/** The length that two ranges share. A negative one is the gap between them. */
 const overlap = (a: number, aLength: number, b: number, bLength: number): number =>
   Math.min(a + aLength, b + bLength) - Math.max(a, b);
 
@@ -14,11 +14,11 @@ const distance = (a: Rectangle, b: Rectangle): number =>
 
 interface Displays {
   all: Display[];
-  /** The id of one of them. */
+  /** An id. */
   primary: number;
 }
 
-/** Room for what the window manager puts above a page. */
+/** Height that is kept free for the title bar of the window manager. */
 const titleBar = 40;
 
 const metrics: DisplayMetric[] = ['bounds', 'workArea', 'scaleFactor', 'rotation'];
@@ -62,7 +62,7 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
     return this.#askCursor();
   }
 
-  /** A new window stands in the middle of the primary display when nobody says where. */
+  /** Bounds of a new window, which stands in the middle of the primary display unless the options say where. */
   place({ x, y, width, height, frame = true }: WindowOptions): Rectangle {
     const { workArea } = this.getPrimaryDisplay();
     const bounds = {
@@ -74,7 +74,7 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
     return frame ? this.fit(bounds) : bounds;
   }
 
-  /** Where a window with a frame can be seen whole, as near as possible and no larger than there is room. */
+  /** Moves and shrinks the bounds of a framed window as little as needed to have it whole in the work area. */
   fit(bounds: Rectangle): Rectangle {
     const { x, y, ...room } = this.getDisplayMatching(bounds).workArea;
     const width = Math.min(bounds.width, room.width);
@@ -87,9 +87,9 @@ export class DisplayList extends Emitter<ScreenEvents> implements Screen {
     };
   }
 
-  /** Takes over what the host sees now and tells what is different. */
+  /** Takes over what the desktop reports and emits what has changed. */
   update(displays: Displays): void {
-    // Between two cables there is no display at all; nobody could say where anything is.
+    // While the user changes the cable there is no display. The old ones stay, since every window needs a place.
     if (!displays.all.length) return;
     const before = this.#displays.all;
     this.#displays = displays;

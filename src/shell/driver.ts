@@ -8,7 +8,7 @@ import { type DialogAnswer, type MenuName, Witness } from './witness.ts';
 
 export type DriverEvent = keyof PowerEvents | 'activate';
 
-/** What a desktop must know for its driver beyond the contract. */
+/** What the driver needs from a desktop beyond the contract. */
 export interface DriverFacts {
   /** The value of an expression in the page, with promises awaited. */
   evaluate(window: DesktopWindow, expression: string): Promise<unknown>;
@@ -33,7 +33,7 @@ interface Call {
   params?: Record<string, unknown>;
 }
 
-/** Answers the desktop that the application is to use: another one when this is a test run from the sources. */
+/** Returns the desktop that the application uses. In a test run from the sources that is a recording one, driven by the socket. */
 export function withDriver(desktop: Desktop, facts: DriverFacts): Desktop {
   const { VANTREL_USER_DATA_DIR, VANTREL_E2E_DRIVER: path } = process.env;
   if (desktop.app.isPackaged || !VANTREL_USER_DATA_DIR || !path) return desktop;
@@ -102,9 +102,9 @@ export function withDriver(desktop: Desktop, facts: DriverFacts): Desktop {
     });
   };
 
-  // A pipe of Windows is no file.
+  // On Windows the path names a pipe, not a file.
   if (process.platform !== 'win32') rmSync(path, { force: true });
-  // The socket gets its mode at birth, before anybody can connect.
+  // The socket file is private from the start: after a later `chmod` somebody might already be connected.
   const umask = process.umask(0o177);
   createServer(serve).listen(path).unref();
   process.umask(umask);

@@ -1,7 +1,7 @@
 import { Emitter } from '../shared/emitter.ts';
 import type { AutoUpdater, AutoUpdaterEvents } from './desktop.ts';
 
-/** For a desktop that brings no packages of the application, so that there is never an update. */
+/** For installations without an update server: every check finds nothing new. */
 export class NoUpdates extends Emitter<AutoUpdaterEvents> implements AutoUpdater {
   autoDownload = false;
   autoInstallOnAppQuit = false;

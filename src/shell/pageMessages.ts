@@ -4,7 +4,7 @@ import type { Ipc, MessageEvent, Page } from './desktop.ts';
 
 type Handler = (event: MessageEvent, ...args: unknown[]) => unknown;
 
-/** What pages ask of main and tell it. */
+/** Passes the requests and messages of pages to their handlers in main. */
 export class PageMessages implements Ipc {
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Handler>>();

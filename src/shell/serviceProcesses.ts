@@ -4,19 +4,19 @@ import { Emitter } from '../shared/emitter.ts';
 import { readLines } from '../shared/lines.ts';
 import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
 
-/** One that hangs would not notice that the application has ended. */
+/** Killed when the application exits: a process that hangs would not notice. */
 const running = new Set<ChildProcess>();
 process.on('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
-/** What starts a program so that it sees no other files than these. */
+/** Turns a command line into one that runs it in a sandbox, where only these files and the system can be read. */
 export type Wall = (program: string[], files: string[]) => string[];
 
 type ForkOptions = Parameters<UtilityProcesses['fork']>[2];
 
 const maxMessageLength = 16 * 2 ** 20;
-/** What a process does not fetch waits in our memory. */
+/** Messages that a process does not read pile up in our memory: with more than this it is killed. */
 const maxWaitingLength = 4 * maxMessageLength;
 
 function parse(line: string): unknown {
@@ -40,19 +40,19 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     this.#child = spawn(command, rest, {
       cwd,
       env,
-      // Not Node's own channel: that throws where nobody can catch it when a child writes what is no message.
+      // Not Node's own 'ipc' channel: when a child writes something malformed there, it throws where nobody can catch it.
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     });
     running.add(this.#child);
     this.#child.on('spawn', () => this.emit('spawn'));
     this.#child.on('error', (error) => this.emit('error', error));
-    // By then all that it has said was heard.
+    // Not 'exit', which may come before its last messages are read.
     this.#child.on('close', (code) => {
       running.delete(this.#child);
       this.emit('exit', code ?? 1);
     });
     this.#channel = this.#child.stdio[3] as Socket;
-    // It breaks when the process ends.
+    // The pipe breaks when the process ends.
     this.#channel.on('error', () => {});
     readLines(this.#channel, (line) => this.emit('message', parse(line)), maxMessageLength);
   }
@@ -64,7 +64,7 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
 
   postMessage(message: unknown): void {
     if (this.#channel.writableLength > maxWaitingLength) this.kill();
-    // A child that has just ended cannot hear any more, and says so with its exit.
+    // A process that has just ended gets nothing more. The caller learns of it by 'exit'.
     else if (this.#channel.writable) this.#channel.write(`${JSON.stringify(message)}\n`);
   }
 
@@ -73,7 +73,7 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
   }
 }
 
-/** Node programs beside the application. They need no screen, so that every desktop without such a facility can use them. */
+/** `getWall` is called for each process: whether there can be a sandbox is known only after the start. */
 export const serviceProcessesBehind = (getWall: () => Wall | undefined): UtilityProcesses => ({
   fork: (script, args, options) => new ServiceProcess(script, args, options, getWall()),
 });

@@ -1,15 +1,16 @@
 /**
- * A desktop that remembers what it showed. Answers may be laid out for its
- * dialogs beforehand, and links are noted instead of opened: so a test can see
- * and do what otherwise only a user could.
+ * Wraps a desktop for a test, which then sees and does what otherwise only a user
+ * could: what was shown is recorded, dialogs take prepared answers, and links
+ * are noted instead of opened.
  */
 
+import { chooseItem } from './chooseItem.ts';
 import type { Desktop, DesktopWindow, Dialog, MenuItem } from './desktop.ts';
 
 export type DialogAnswer = number | string | null;
 export type MenuName = 'tray' | 'context';
 
-/** Since the last look, but for the tray menu, which stays. */
+/** What was shown since the last `takeShown`. Only the tray menu stays. */
 export interface Shown {
   dialogs: object[];
   notifications: object[];
@@ -86,15 +87,8 @@ export class Witness {
     return shown;
   }
 
-  /** False when there is no such item, or a grey one. */
   chooseMenu(menu: MenuName, label: string): boolean {
-    const items = menu === 'tray' ? this.#shown.trayMenu : this.#contextMenu;
-    for (const item of items) {
-      if ('type' in item || item.label !== label || item.enabled === false) continue;
-      item.click?.();
-      return true;
-    }
-    return false;
+    return chooseItem(menu === 'tray' ? this.#shown.trayMenu : this.#contextMenu, label);
   }
 
   #open(address: string): string {
@@ -121,24 +115,24 @@ export class Witness {
   }
 
   #dialogs(real: Dialog): Dialog {
-    /** The answer that lies ready; undefined when the dialog is to be shown. */
-    const ready = (options: object): DialogAnswer | undefined => {
+    /** The prepared answer; undefined when there is none and the real dialog is shown. */
+    const takeAnswer = (options: object): DialogAnswer | undefined => {
       this.#shown.dialogs.push(options);
       return this.#answers.shift();
     };
     const path = (answer: DialogAnswer) => (typeof answer === 'string' ? answer : null);
     return {
       async showMessageBox(window, options) {
-        const answer = ready(options);
+        const answer = takeAnswer(options);
         if (answer === undefined) return real.showMessageBox(window, options);
         return typeof answer === 'number' ? answer : (options.cancelId ?? 0);
       },
       async showSaveDialog(window, options) {
-        const answer = ready(options);
+        const answer = takeAnswer(options);
         return answer === undefined ? real.showSaveDialog(window, options) : path(answer);
       },
       async showOpenFolderDialog(window, options) {
-        const answer = ready(options);
+        const answer = takeAnswer(options);
         return answer === undefined ? real.showOpenFolderDialog(window, options) : path(answer);
       },
     };

@@ -26,7 +26,7 @@ export function electronApp(appPath: string, ready: Promise<void>): App {
     getLocale: () => app.getLocale(),
     getPreferredSystemLanguages: () => app.getPreferredSystemLanguages(),
     getSystemTimeZone() {
-      // Makes the language runtime look anew.
+      // Node reads the time zone of the system again when TZ is deleted, even if it was not set.
       if (!process.env.TZ) delete process.env.TZ;
       return new Intl.DateTimeFormat().resolvedOptions().timeZone;
     },
@@ -40,7 +40,7 @@ export function electronApp(appPath: string, ready: Promise<void>): App {
     hasSandbox: () => true,
     getLoginItemSettings: () => app.getLoginItemSettings(loginItem(appPath)),
     setLoginItemSettings(settings) {
-      // macOS takes no arguments and would start an Electron without a pet.
+      // From the sources it needs an argument, which macOS does not take: it would start an empty Electron.
       if (app.isPackaged || !isMac) app.setLoginItemSettings({ ...settings, ...loginItem(appPath) });
     },
     quit: () => app.quit(),

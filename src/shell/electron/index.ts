@@ -61,11 +61,11 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
   const ready = app.whenReady().then(() => {
     passOn(screen, displays, 'display-added', 'display-removed', 'display-metrics-changed');
     passOn(powerMonitor, powerEvents, 'suspend', 'resume', 'lock-screen', 'unlock-screen');
-    // Only such an application may stand above the full screen of others.
+    // Only an accessory application may show windows above the full screen of others.
     if (isMac) app.setActivationPolicy('accessory');
-    // Notifications need a name to come from.
+    // Windows shows notifications only from an application with an id.
     else app.setAppUserModelId(app.isPackaged ? 'com.vantrel.pal' : process.execPath);
-    // Copying and pasting are entries of the menu on macOS. Nothing in it closes or quits: such keys would reach the pet.
+    // On macOS copying and pasting need entries in the menu. It has none to close or quit, whose keys would end the pet.
     Menu.setApplicationMenu(
       isMac ? Menu.buildFromTemplate([{ label: app.name, submenu: [] }, { role: 'editMenu' }]) : null,
     );
@@ -107,7 +107,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
     },
     dialog: {
       async showMessageBox(window, { title, message, detail, buttons, ...options }) {
-        // macOS shows no titles.
+        // macOS does not show the title of a message box.
         const texts = isMac
           ? { message: title, detail: [message, detail].filter(Boolean).join('\n\n') }
           : { title, message, detail };
@@ -126,7 +126,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
     tray: {
       isShown: async () => true,
       create(icon) {
-        // On macOS the title stands in for the picture, and a click opens the menu and does nothing else.
+        // macOS shows the title instead of an icon, and a click there only opens the menu.
         const tray = new Tray(isMac ? nativeImage.createEmpty() : nativeImage.createFromBuffer(Buffer.from(icon)));
         const events = new Emitter<TrayEvents>();
         if (!isMac) tray.on('click', () => events.emit('click'));
@@ -160,18 +160,18 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
       show(options) {
         const notification = new Notification(options);
         const events = passOn(notification, new Emitter<NotificationEvents>(), 'click', 'failed');
-        // On Windows it goes on in the notification centre, where the user may find it hours later.
+        // One that timed out is still in Windows' notification centre, where the user may click it hours later.
         notification.on('close', ({ reason }) => reason === 'timedOut' || events.emit('close'));
         notification.show();
         return { on: events.on.bind(events), close: () => notification.close() };
       },
     },
     utilityProcess: {
-      // Electron's own kind of child ignores what Node's permissions forbid. In script mode its program is Node.
+      // Electron's own utilityProcess ignores Node's permission flags. In script mode the executable is Node, which obeys.
       fork: (script, args, options) =>
         serviceProcesses.fork(script, args, { ...options, env: { ...options.env, ...scriptMode } }),
     },
-    // Only a package that was made for a server of updates has this file.
+    // A package has this file only if it was built for an update server.
     autoUpdater: existsSync(join(process.resourcesPath, 'app-update.yml'))
       ? (await import('./updates.ts')).packageUpdates
       : new NoUpdates(app.getVersion()),

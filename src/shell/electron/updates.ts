@@ -3,7 +3,7 @@ import type { AutoUpdater } from '../desktop.ts';
 
 const events: NodeJS.EventEmitter = autoUpdater;
 
-/** Looks where the package says, and checks what it gets. */
+/** Updates from the server that the package names. electron-updater verifies what it downloads. */
 export const packageUpdates: AutoUpdater = {
   on(event, listener) {
     events.on(event, listener);

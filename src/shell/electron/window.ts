@@ -7,18 +7,18 @@ import { ElectronPage } from './page.ts';
 
 const isMac = process.platform === 'darwin';
 
-/** Shown and hidden are told by the window itself: Electron also says so when others cover it, and for every call. */
+/** Without 'show' and 'hide': Electron also fires those when other windows cover this one, and for repeated calls. */
 const nativeEvents = ['blur', 'focus', 'move', 'resize', 'unresponsive', 'closed'] as const;
 
-/** How much larger or further a rectangle may have become on a screen with 125 % or 150 %. */
+/** On a screen of 125 % or 150 % Electron reports bounds that differ by up to this from those that were set. */
 const rounding = 2;
 
-/** macOS gives the keys to an application without a place in the Dock only when it insists. */
+/** On macOS an application without a Dock icon gets the keyboard only when it steals the focus. */
 function comeForward(): void {
   if (isMac) app.focus({ steal: true });
 }
 
-/** Electron takes no other numbers, not even -0. */
+/** Electron throws for fractions, and for -0. */
 export const whole = <Place extends object>(place: Place): Place =>
   Object.fromEntries(Object.entries(place).map(([side, length]) => [side, Math.round(length) + 0])) as Place;
 
@@ -31,7 +31,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
   readonly native: BrowserWindow;
   #isShown = false;
   #level: TopLevel | null = null;
-  /** As the application asked for it. */
+  /** As the application set them, without rounding to the pixels of the screen. */
   #bounds: Rectangle;
 
   constructor({ role, bridge, devTools = false, ...options }: WindowOptions, messages: PageMessages) {
@@ -40,7 +40,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     const native = new BrowserWindow({
       ...options,
       show: false,
-      // macOS would push it below its menu bar.
+      // Otherwise macOS pushes the window below its menu bar.
       enableLargerThanScreen: !hasFrame,
       roundedCorners: hasFrame,
       webPreferences: {
@@ -48,7 +48,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
         devTools,
         sandbox: true,
         contextIsolation: true,
-        // It would fetch its dictionaries from a server.
+        // The spell checker would download dictionaries.
         spellcheck: false,
       },
     });
@@ -60,7 +60,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     native.on('page-title-updated', (event) => event.preventDefault());
     const events: NodeJS.EventEmitter = native;
     for (const name of nativeEvents) events.on(name, () => this.#announce(name));
-    // It is told of every page that loads while the window is hidden.
+    // Electron repeats it for every page that loads while the window is hidden.
     native.once('ready-to-show', () => this.emit('ready-to-show'));
     open.add(this);
     native.once('closed', () => open.delete(this));
@@ -113,7 +113,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     return this.native.isDestroyed();
   }
 
-  /** What the screen made of the wish is forgotten, or a window that is only moved would grow with each step. */
+  /** Returns what was set unless the window has really changed: with rounded bounds it would grow at each `setPosition`. */
   getBounds(): Rectangle {
     if (this.isDestroyed()) return this.#bounds;
     const bounds = this.native.getBounds();
@@ -147,7 +147,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
   }
 
   setVisibleOnAllWorkspaces(on: boolean, options?: { visibleOnFullScreen?: boolean }): void {
-    // The application is of the right type already, and windows blink while that changes.
+    // The application is an accessory already, and its windows would blink while Electron changes that.
     this.#do((native) => native.setVisibleOnAllWorkspaces(on, { ...options, skipTransformProcessType: true }));
   }
 
@@ -172,13 +172,13 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
       show(native);
       if (!this.#isShown) this.#announce('show');
       this.#isShown = true;
-      // Some systems have a single level above all others, where the last to come lies on top.
+      // Windows has a single always-on-top level, where the window that was shown last lies above the others.
       if (this.#level !== 'floating') return;
       for (const other of open) if (other.#level === 'screen-saver' && other.isVisible()) other.native.moveTop();
     });
   }
 
-  /** Electron throws when a window is gone, and the application need not know that yet. */
+  /** Does nothing once the window is gone, where Electron would throw: the application may not have heard of it yet. */
   #do(order: (native: BrowserWindow) => void): void {
     if (!this.native.isDestroyed()) order(this.native);
   }

@@ -9,35 +9,37 @@ import { LoginItem } from './loginItem.ts';
 import { systemTimeZone } from './timeZone.ts';
 import { userFolders } from './userFolders.ts';
 
-export interface LinuxAppOptions {
+export interface LinuxAppGiven {
   /** The folder with package.json. */
   appPath: string;
   ready: Promise<void>;
   hasSandbox(): boolean;
 }
 
-/** When the program on the disk was built. */
+/** When the program on the disk was built. An update changes it. */
 const buildTime = () => statSync(process.argv[1] ?? '', { throwIfNoEntry: false })?.mtimeMs;
 
 export class LinuxApp extends Emitter<AppEvents> implements App {
   readonly isPackaged = false;
   readonly arguments = process.argv.slice(2);
-  /** The own executable is Node, which runs every script that it is given. */
+  /** Empty: the executable is Node itself. */
   readonly scriptModeEnvironment = {};
-  readonly #options: LinuxAppOptions;
+  readonly #given: LinuxAppGiven;
   readonly #folders: Record<FolderName, string>;
   readonly #version: string;
   readonly #loginItem: LoginItem;
   readonly #applicationEntry: ApplicationEntry;
   readonly #builtAt = buildTime();
   #isQuitting = false;
-  /** Of a second launch: whether the first one has ended, so that this one takes its place. */
+  /** Set in a second launch: resolves to true when the first one has ended and this one takes its place. */
   #outlivesOther: Promise<boolean> | undefined;
+  /** Time of the first signal that asked this process to end. */
+  #interruptedAt: number | undefined;
 
-  constructor(options: LinuxAppOptions) {
+  constructor(given: LinuxAppGiven) {
     super();
-    this.#options = options;
-    const { name, version } = JSON.parse(readFileSync(join(options.appPath, 'package.json'), 'utf8'));
+    this.#given = given;
+    const { name, version } = JSON.parse(readFileSync(join(given.appPath, 'package.json'), 'utf8'));
     this.#version = version;
     const home = homedir();
     const appData = process.env.XDG_CONFIG_HOME || join(home, '.config');
@@ -47,13 +49,13 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     const command = [exe, ...process.argv.slice(1, 2)];
     this.#loginItem = new LoginItem({ appData, name, command });
     const dataHome = process.env.XDG_DATA_HOME || join(home, '.local/share');
-    const icon = join(options.appPath, 'resources/icons/app-256.png');
+    const icon = join(given.appPath, 'resources/icons/app-256.png');
     this.#applicationEntry = new ApplicationEntry({ dataHome, name, command, icon });
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#interrupted());
   }
 
   whenReady(): Promise<void> {
-    return this.#options.ready;
+    return this.#given.ready;
   }
 
   getVersion(): string {
@@ -84,7 +86,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   getAppPath(): string {
-    return this.#options.appPath;
+    return this.#given.appPath;
   }
 
   requestSingleInstanceLock(): boolean {
@@ -97,7 +99,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     return isOurs;
   }
 
-  /** Pages and program belong together: after an update the other launch brings both. */
+  /** Returns whether this instance stays. After an update it quits: the other launch has the new program and its pages. */
   #otherCalled(): boolean {
     if (!this.#isQuitting && buildTime() !== this.#builtAt) this.quit();
     if (!this.#isQuitting) this.emit('second-instance');
@@ -105,7 +107,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
   }
 
   hasSandbox(): boolean {
-    return this.#options.hasSandbox();
+    return this.#given.hasSandbox();
   }
 
   getLoginItemSettings(): { openAtLogin: boolean } {
@@ -132,7 +134,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     this.exit(Number(process.exitCode ?? 0));
   }
 
-  /** This process becomes a new one, which asks for the lock anew. */
+  /** Replaces this process by a fresh start of the program, which takes the lock. */
   #startAgain(): void {
     const { execPath, execArgv, argv, env } = process;
     process.execve?.(execPath, [execPath, ...execArgv, ...argv.slice(1)], env);
@@ -143,16 +145,14 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     process.exit(code);
   }
 
-  #askedAt: number | undefined;
-
   /**
-   * Ctrl+C, a closed terminal, the end of the session. Who asks again does not want to wait; but one Ctrl+C comes
-   * several times, from the terminal and from those who have started us.
+   * For Ctrl+C, a closed terminal and the end of the session. A second Ctrl+C ends the process at once. But a single one
+   * arrives several times, from the terminal and from parent processes: what follows within a second does not count.
    */
   #interrupted(): void {
     const now = performance.now();
-    this.#askedAt ??= now;
-    if (now - this.#askedAt > 1000) this.exit(1);
+    this.#interruptedAt ??= now;
+    if (now - this.#interruptedAt > 1000) this.exit(1);
     if (this.#outlivesOther !== undefined) this.exit(0);
     this.quit();
   }

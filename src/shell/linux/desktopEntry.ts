@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** An argument of an Exec line, which is quoted twice. */
+/** An argument of an Exec line: quoted for the command, then escaped for the file. */
 const quoted = (argument: string): string =>
   `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`.replaceAll('\\', '\\\\');
 
@@ -12,7 +12,7 @@ export function writeEntry(path: string, exec: string, ...more: string[]): void 
   writeFileSync(path, `${['[Desktop Entry]', 'Type=Application', 'Name=Vantrel Pal', exec, ...more].join('\n')}\n`);
 }
 
-/** GNOME takes name and picture of a window only from such a file, which is called like the window's program. */
+/** GNOME takes the name and the icon of a window only from such a file, which is named after the program. */
 export class ApplicationEntry {
   readonly #path: string;
   readonly #exec: string;
@@ -27,7 +27,7 @@ export class ApplicationEntry {
   renew(): void {
     try {
       if (existsSync(this.#path) && readFileSync(this.#path, 'utf8').includes(this.#exec)) return;
-      // Nobody has asked for a place in the menus.
+      // Hidden from the menu of applications: the user did not install the pet there.
       writeEntry(this.#path, this.#exec, `Icon=${this.#icon}`, 'NoDisplay=true');
     } catch (error) {
       console.error('GNOME cannot learn the name of the windows:', error);

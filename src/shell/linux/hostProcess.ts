@@ -9,29 +9,29 @@ const minute = 60_000;
 const deathsInAMinute = 3;
 const longestComplaint = 4000;
 
-export interface HostProcessOptions {
+export interface HostProcessGiven {
   /** The folder of the host program. */
   programFolder: string;
   /** The folder of the built pages. */
   pages: string;
-  /** Also of the programs that the host opens for the user. */
+  /** The host passes it on to the programs that it opens for the user. */
   environment: NodeJS.ProcessEnv;
   calls: MainCalls;
-  /** A new host has taken the place of a dead one and knows nothing yet. */
+  /** A new host replaces one that died. Windows, tray and so on have to be created again. */
   restarted(): void;
-  /** There is no host and there will be none. */
+  /** The host cannot start, or dies again and again. It is not started any more. */
   failed(reason: string): void;
 }
 
 /** The desktop host, started again when it dies. */
 export class HostProcess {
-  readonly #options: HostProcessOptions;
+  readonly #given: HostProcessGiven;
   #child: ChildProcess;
   #wire: Wire<HostCalls, MainCalls>;
   #deaths: number[] = [];
 
-  constructor(options: HostProcessOptions) {
-    this.#options = options;
+  constructor(given: HostProcessGiven) {
+    this.#given = given;
     [this.#child, this.#wire] = this.#start();
   }
 
@@ -44,7 +44,7 @@ export class HostProcess {
   }
 
   #start(): [ChildProcess, Wire<HostCalls, MainCalls>] {
-    const { programFolder, pages, environment, calls } = this.#options;
+    const { programFolder, pages, environment, calls } = this.#given;
     const child = spawn('gjs', ['-m', `${programFolder}/index.js`, programFolder, pages], {
       // A group of its own: Ctrl+C must reach main alone, which then ends in order. The closed pipe ends the host.
       detached: true,
@@ -52,7 +52,7 @@ export class HostProcess {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
     });
     const pipe = child.stdio[3] as Socket;
-    // What belongs together arrives together, however busy this process is.
+    // Sends all that is written in one turn of the event loop at once: the host never shows half of a change.
     const write = (line: string): void => {
       if (!pipe.writableCorked) {
         pipe.cork();
@@ -69,11 +69,11 @@ export class HostProcess {
     let started = false;
     pipe.once('data', () => {
       started = true;
-      // A host that cannot start has its reasons told in a better way. One that works may complain for itself.
+      // From now on its errors are printed as they are. `lastingTrouble` explains those of a host that cannot start.
       child.stderr?.pipe(process.stderr);
     });
     child.on('exit', (code) => started && this.#died(wire, code, complaints));
-    // Its last words may come after its end, and matter only when it never began.
+    // 'close' comes when all of stderr is read, which tells why a host could not start.
     let error: NodeJS.ErrnoException | undefined;
     child.on('error', (reason) => (error = reason));
     child.on('close', (code) => started || this.#died(wire, error?.code ?? code, complaints));
@@ -88,10 +88,10 @@ export class HostProcess {
       lastingTrouble(code, complaints) ??
       (this.#deaths.length >= deathsInAMinute &&
         `The desktop under the pet has ended three times within a minute. Its last words:\n${complaints}`);
-    if (trouble) this.#options.failed(trouble);
+    if (trouble) this.#given.failed(trouble);
     else {
       [this.#child, this.#wire] = this.#start();
-      this.#options.restarted();
+      this.#given.restarted();
     }
   }
 }

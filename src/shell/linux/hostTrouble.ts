@@ -1,7 +1,7 @@
-/** The exit code of a host that finds no screen. */
+/** The host exits with this code when it finds no screen. */
 const noScreen = 3;
 
-/** The system package behind each library of the host program. */
+/** The Debian package of each library that the host imports. */
 const packages: Record<string, string> = {
   Dbusmenu: 'gir1.2-dbusmenu-glib-0.4',
   Gtk: 'gir1.2-gtk-3.0',
@@ -14,7 +14,7 @@ const packages: Record<string, string> = {
 const missing = (name: string): string =>
   `Vantrel Pal needs the system package ${name}. This line installs it:\n  sudo apt-get install ${name}`;
 
-/** Why a host can never start on this machine as it is, and what the user can do about it. */
+/** Explains why the host cannot start on this machine and what the user can do. Undefined when another try may help. */
 export function lastingTrouble(code: number | string | null, complaints: string): string | undefined {
   if (code === 'ENOENT') return missing('gjs');
   if (code === noScreen) {

@@ -18,18 +18,18 @@ import { LinuxShell } from './shell.ts';
 import { LinuxTrays } from './tray.ts';
 import { LinuxWindows } from './windows.ts';
 
-export interface LinuxDesktopOptions {
+export interface LinuxDesktopGiven {
   /** The folder with package.json, `out` and `resources`. */
   appPath: string;
   /** The folder of the built pages; `out/renderer` unless told otherwise. */
   pages?: string;
-  /** What the user's own programs have, which is also that of whatever is opened for the user. */
+  /** Environment variables for the host, and for programs that are opened for the user. */
   environment?: NodeJS.ProcessEnv;
 }
 
-/** Starts the desktop host. Call it before anything else: it needs its time to come up. */
-export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
-  const { appPath, pages = join(appPath, 'out/renderer'), environment = process.env } = options;
+/** Starts the desktop host, which takes a while: call it before anything else. */
+export function createLinuxDesktop(given: LinuxDesktopGiven): Desktop {
+  const { appPath, pages = join(appPath, 'out/renderer'), environment = process.env } = given;
   const ready = Promise.withResolvers<void>();
   let hasSandbox = false;
   const host = new HostProcess({
@@ -94,13 +94,13 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
   screen.on('display-metrics-changed', (_, changed) => {
     if (changed.includes('scaleFactor')) windows.fit((bounds) => screen.fit(bounds));
   });
-  /** Also for the questions that pages ask by themselves. */
+  /** Replaced by the driver's in a test run, which then also answers `alert` and `confirm` of pages. */
   let dialog: Dialog = new LinuxDialog(host);
   const tray = new LinuxTrays(host);
   const notifications = new LinuxNotifications(host);
   const globalShortcut = new LinuxGlobalShortcut(host);
   const powerMonitor = new Emitter<PowerEvents>();
-  // Who quits while the system asks for a password will not enter it any more.
+  // A quit while the system asks for the password of its secret store counts as a refusal: nothing waits for it.
   const givenUp = new Promise<null>((giveUp) => app.on('before-quit', () => giveUp(null)));
   const safeStorage = new LinuxSafeStorage((fresh, mayAskUser) =>
     Promise.race([host.ask('readKey', fresh, mayAskUser), givenUp]),
@@ -130,7 +130,7 @@ export function createLinuxDesktop(options: LinuxDesktopOptions): Desktop {
     },
     screenshot: async (window) => Buffer.from(await host.ask('takePicture', window?.id ?? null), 'base64'),
     emit: (event) => (event === 'activate' ? app.emit(event) : powerMonitor.emit(event)),
-    // The answer comes from the X server, which does one thing after the other.
+    // The X server works off its requests in order: when it answers this one, the earlier ones are done.
     catchUp: () => host.ask('cursor').catch(() => {}),
   });
   dialog = driven.dialog;

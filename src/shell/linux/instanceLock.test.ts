@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../main/base/temporaryFolder.fixture.ts';
 
-/** Asks for each folder that it is told, and says how that ends. */
+/** A process that tries to take the lock of each folder it is sent, and answers how that ended. */
 const launch = `
   const { InstanceLock } = await import(${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'instanceLock.ts')))});
   process.setMaxListeners(0);
@@ -23,7 +23,7 @@ async function startProcess(environment: NodeJS.ProcessEnv = {}): Promise<ChildP
     env: { ...process.env, ...environment },
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   });
-  // Without us it has nothing to do, and clears up.
+  // Once disconnected it exits by itself, and removes its socket.
   onTestFinished(() => void (child.connected && child.disconnect()));
   await once(child, 'message');
   return child;
@@ -49,7 +49,7 @@ test('of several that start at the same moment one wins and hears the others', a
 test('whoever waits for the end of the first takes its place, one after the other', async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'instance.address'), '/nowhere');
-  // Whoever is killed leaves its socket there.
+  // A killed process leaves its socket behind, so it gets a folder that is removed.
   const runtime = { XDG_RUNTIME_DIR: temporaryFolder() };
   const [first, ...others] = await Promise.all([runtime, runtime, runtime].map(startProcess));
   expect(await ask(first!, folder, false)).toBe('first');

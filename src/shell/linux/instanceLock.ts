@@ -7,13 +7,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 /** What SQLite answers while another process writes. */
 const busy = 5;
-/** What the owner answers when it stays. */
+/** The owner of the lock answers this to a later launch, unless it is about to end. */
 const here = 'here';
 
 /**
- * Lets one process at a time have this folder. The lock is a transaction in a small database there, which nothing ends
- * but the end of its process. Later launches call the owner at a socket. That lies elsewhere, and a file tells where:
- * some disks take no sockets, and a socket's path must be short.
+ * Lets only one process at a time use a folder. The lock is an open transaction in a small database there, which ends
+ * only with its process. Later launches call the owner at a socket. That lies in another folder, and `instance.address`
+ * tells where: some file systems take no sockets, and the path of a socket must be short.
  */
 export class InstanceLock {
   readonly #folder: string;
@@ -24,7 +24,7 @@ export class InstanceLock {
     this.#addressFile = join(folder, 'instance.address');
   }
 
-  /** `onCall` runs at each later launch and answers whether the owner stays. If not, the caller waits for its end. */
+  /** `onCall` runs at each later launch and returns whether this process stays. If not, the other waits for its end. */
   take(onCall: () => boolean): boolean {
     if (!this.#hold()) return false;
     try {
@@ -35,7 +35,7 @@ export class InstanceLock {
     return true;
   }
 
-  /** Calls the owner and waits: for true when it has ended, or false when it stays. */
+  /** Calls the owner. Resolves to false when it stays, or to true when it has ended and the lock is ours. */
   async outlive(): Promise<boolean> {
     const complaint = setTimeout(() => {
       console.error('Another pet has the same data and does not answer. This one waits for its end, or for Ctrl+C.');
@@ -55,12 +55,12 @@ export class InstanceLock {
     try {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
       const path = join(this.#folder, 'instance.lock');
-      // Whoever may read a file can lock it.
+      // Only for this user: anybody who can read the file could lock it.
       writeFileSync(path, '', { mode: 0o600, flag: 'a' });
       const database = new DatabaseSync(path, { timeout: 0 });
-      // Without a journal in memory there would be one on the disk.
+      // The journal would otherwise be a second file.
       database.exec('PRAGMA journal_mode = MEMORY; BEGIN IMMEDIATE');
-      // Forgotten before, it would end the transaction.
+      // The listener keeps the database from being garbage-collected, which would end the transaction.
       process.once('exit', () => database.close());
     } catch (error) {
       if ((error as { errcode?: number }).errcode === busy) return false;
@@ -88,11 +88,11 @@ export class InstanceLock {
   }
 }
 
-/** Only its owner can enter it. */
+/** Creates a folder that only this user can enter. */
 function privateFolder(): string {
   const create = (place: string) => mkdtempSync(join(place, 'vantrel-pal-'));
   try {
-    // Whoever has become another user may still have the folder of the former one.
+    // After `su` the variable may still name the folder of the former user.
     return create(process.env.XDG_RUNTIME_DIR || '/tmp');
   } catch {
     return create('/tmp');

@@ -27,7 +27,7 @@ export class LoginItem {
     else rmSync(this.#path, { force: true });
   }
 
-  /** Leads to where the application lies now, and keeps what else the user wrote there. */
+  /** Corrects the path after the application was moved, and keeps what else the user wrote into the file. */
   renew(): void {
     if (!this.isOn) return;
     const entry = readFileSync(this.#path, 'utf8');

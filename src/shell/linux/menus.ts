@@ -1,7 +1,7 @@
 import type { MenuItem } from '../desktop.ts';
 import type { MenuEntry } from '../linux-host/protocol.ts';
 
-/** What the host needs to know of a menu. It answers with the number of the chosen entry. */
+/** What the host needs of a menu. It answers with the index of the chosen entry. */
 export const entriesOf = (items: MenuItem[]): MenuEntry[] =>
   items.map((item) => ('label' in item ? { label: item.label, enabled: item.enabled ?? true } : null));
 

@@ -5,26 +5,26 @@ import { pageFolder } from '../pageAddresses.ts';
 import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
 
-export interface LinuxPageOptions {
+export interface LinuxPageGiven {
   windowId: number;
   host: HostProcess;
   messages: PageMessages;
 }
 
 export class LinuxPage extends Emitter<PageEvents> implements Page {
-  readonly #options: LinuxPageOptions;
+  readonly #given: LinuxPageGiven;
   #url = '';
   #loading: PromiseWithResolvers<void> | undefined;
   #mayNavigate: (url: string) => boolean = () => false;
 
-  constructor(options: LinuxPageOptions) {
+  constructor(given: LinuxPageGiven) {
     super();
-    this.#options = options;
+    this.#given = given;
   }
 
-  /** Shows on a new host what the old one showed. */
+  /** Makes the host load the page, also a new host after a restart. */
   restore(): void {
-    const { host, windowId } = this.#options;
+    const { host, windowId } = this.#given;
     if (this.#url) host.tell('loadPage', windowId, this.#url);
   }
 
@@ -42,7 +42,7 @@ export class LinuxPage extends Emitter<PageEvents> implements Page {
   }
 
   reload(): void {
-    this.#options.host.tell('reloadPage', this.#options.windowId);
+    this.#given.host.tell('reloadPage', this.#given.windowId);
   }
 
   getURL(): string {
@@ -74,7 +74,7 @@ export class LinuxPage extends Emitter<PageEvents> implements Page {
   }
 
   said(message: string): void {
-    this.#options.messages.receive(
+    this.#given.messages.receive(
       this,
       message,
       (answer) => this.#tell(answer),
@@ -83,6 +83,6 @@ export class LinuxPage extends Emitter<PageEvents> implements Page {
   }
 
   #tell(message: ToPage): void {
-    this.#options.host.tell('tellPage', this.#options.windowId, JSON.stringify(message));
+    this.#given.host.tell('tellPage', this.#given.windowId, JSON.stringify(message));
   }
 }

@@ -4,9 +4,9 @@ import type { HostProcess } from './hostProcess.ts';
 
 type Handler = (request: SchemeRequest) => SchemeAnswer | Promise<SchemeAnswer>;
 
-const nobody: SchemeAnswer = { status: 404, headers: {}, body: null };
+const notFound: SchemeAnswer = { status: 404, headers: {}, body: null };
 
-/** Addresses of the application's own kind, which main answers itself. */
+/** Answers the requests of pages to the application's own schemes. */
 export class LinuxProtocol implements Protocol {
   readonly #host: HostProcess;
   readonly #privileges = new Map<string, SchemePrivileges>();
@@ -31,7 +31,7 @@ export class LinuxProtocol implements Protocol {
 
   async answer(request: SchemeRequest): Promise<SchemeReply> {
     const handler = this.#handlers.get(new URL(request.url).protocol.slice(0, -1));
-    const { status, headers, body } = handler ? await handler(request) : nobody;
+    const { status, headers, body } = handler ? await handler(request) : notFound;
     return { status, headers, body: body && Buffer.from(body).toString('base64') };
   }
 }

@@ -5,10 +5,13 @@ const version = 1;
 const nonceLength = 12;
 const tagLength = 16;
 
-/** Answers the key that the system keeps, or null. Only the second kind may ask the user to open the store. */
+/**
+ * Resolves with the key from the system's secret store, where `fresh` is stored if there is none yet. Null when the store
+ * is locked: the user is asked to unlock it only with `mayAskUser`.
+ */
 export type ReadKey = (fresh: string, mayAskUser: boolean) => Promise<string | null>;
 
-/** Seals texts with the one key that the system's secret store keeps for this application. */
+/** Encrypts with one key, which lies in the system's secret store. */
 export class LinuxSafeStorage implements SafeStorage {
   readonly #readKey: ReadKey;
   #key: Buffer | undefined;
@@ -18,7 +21,7 @@ export class LinuxSafeStorage implements SafeStorage {
     this.#readKey = readKey;
   }
 
-  /** Fetches the key without troubling the user; from then on the answers that come at once are right. */
+  /** Fetches the key without asking the user. Once it is there, the synchronous methods work. */
   async isOpen(): Promise<boolean> {
     return (await this.#fetch(false)) !== undefined;
   }
@@ -66,7 +69,7 @@ export class LinuxSafeStorage implements SafeStorage {
 
   async #fetch(mayAskUser: boolean): Promise<Buffer | undefined> {
     if (this.#key) return this.#key;
-    // One question at a time: two might each leave a key behind.
+    // One request at a time: two could each store a key.
     await this.#reading;
     this.#reading ??= this.#read(mayAskUser).finally(() => (this.#reading = undefined));
     return this.#reading;

@@ -1,6 +1,6 @@
 import { readFileSync, readlinkSync } from 'node:fs';
 
-/** The zone that the machine is set to now. What the language runtime says is from its start. */
+/** The zone that the machine is set to now. `Intl` alone knows only the one from the start of this process. */
 export function systemTimeZone(): string {
   const candidates = [
     () => process.env.TZ?.replace(/^:/, ''),
@@ -12,7 +12,7 @@ export function systemTimeZone(): string {
       const zone = candidate();
       if (zone) return new Intl.DateTimeFormat('en', { timeZone: zone }).resolvedOptions().timeZone;
     } catch {
-      // No such file, or no zone of this name: the next one may know.
+      // No such file, or no zone of this name: try the next.
     }
   }
   return new Intl.DateTimeFormat().resolvedOptions().timeZone;

@@ -6,7 +6,7 @@ import { choose, entriesOf } from './menus.ts';
 
 const menusKept = 5;
 
-/** The application's place in the panel. There is one: a new icon replaces the old one. */
+/** There is one tray icon: a new one replaces the old one. */
 export class LinuxTrays implements Trays {
   readonly #host: HostProcess;
   #tray: LinuxTray | undefined;
@@ -41,7 +41,7 @@ export class LinuxTrays implements Trays {
 class LinuxTray extends Emitter<TrayEvents> implements Tray {
   readonly #host: HostProcess;
   #state: TrayState | null;
-  /** The newest menu and those before it, which may still be open. */
+  /** The newest menu and a few before it, of which one may still be open, by number. */
   readonly #menus = new Map<number, MenuItem[]>();
 
   constructor(host: HostProcess, icon: string) {

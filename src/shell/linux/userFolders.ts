@@ -9,7 +9,7 @@ const orNothing = (path: string): string => {
   }
 };
 
-/** Where this user keeps desktop and downloads: the folders carry names of the user's language. */
+/** These folders have names in the user's language. `user-dirs.dirs` lists them. */
 export function userFolders(home: string, appData: string): { desktop: string; downloads: string } {
   const chosen = orNothing(join(appData, 'user-dirs.dirs'));
   const folder = (name: string, usual: string): string => {

@@ -6,7 +6,7 @@ import type { HostProcess } from './hostProcess.ts';
 import { choose, entriesOf } from './menus.ts';
 import { LinuxPage } from './page.ts';
 
-export interface LinuxWindowOptions {
+export interface LinuxWindowGiven {
   id: number;
   options: WindowOptions;
   bounds: Rectangle;
@@ -22,12 +22,13 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
   readonly #options: WindowOptions;
   readonly #host: HostProcess;
   readonly #state: WindowState;
+  /** Counts the changes that the host was told. */
   #turn = 0;
   #focused = false;
   #destroyed = false;
   #isReady = false;
 
-  constructor({ id, options, bounds, host, messages }: LinuxWindowOptions) {
+  constructor({ id, options, bounds, host, messages }: LinuxWindowGiven) {
     super();
     this.id = id;
     this.role = options.role;
@@ -42,7 +43,7 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
     return this.#options.frame ?? true;
   }
 
-  /** Makes the window on a host that does not know it. */
+  /** Creates the window in the host, also in a new host after a restart. */
   build(): void {
     this.#host.tell('createWindow', this.id, this.#options, this.#state);
     this.page.restore();
@@ -134,13 +135,13 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
 
   // What the host reports.
 
-  /** With every page, also after a restart of the host. */
+  /** Called for every page that is loaded, also after a restart of the host. Only the first counts. */
   ready(): void {
     if (!this.#isReady) this.emit('ready-to-show');
     this.#isReady = true;
   }
 
-  /** A report that does not know the last change yet is out of date. */
+  /** `turn` is the last change that the host had carried out: a report from before the newest one is outdated. */
   moved(turn: number, bounds: Rectangle): void {
     if (turn < this.#turn || this.#destroyed) return;
     const before = this.#state.bounds;
@@ -161,7 +162,7 @@ export class LinuxWindow extends Emitter<WindowEvents> implements DesktopWindow 
     this.#announce('closed');
   }
 
-  /** False when nothing is different. */
+  /** False when nothing has changed. */
   #change(change: Partial<WindowState>): boolean {
     const differs = Object.entries(change).some(
       ([name, value]) => JSON.stringify(value) !== JSON.stringify(this.#state[name as keyof WindowState]),

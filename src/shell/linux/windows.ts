@@ -3,25 +3,25 @@ import type { PageMessages } from '../pageMessages.ts';
 import type { HostProcess } from './hostProcess.ts';
 import { LinuxWindow } from './window.ts';
 
-export interface LinuxWindowsOptions {
+export interface LinuxWindowsGiven {
   host: HostProcess;
   messages: PageMessages;
-  /** Where a new window stands. */
+  /** Bounds of a new window. */
   place(options: WindowOptions): Rectangle;
   allClosed(): void;
 }
 
 export class LinuxWindows implements Windows {
-  readonly #options: LinuxWindowsOptions;
+  readonly #given: LinuxWindowsGiven;
   readonly #windows = new Map<number, LinuxWindow>();
   #lastId = 0;
 
-  constructor(options: LinuxWindowsOptions) {
-    this.#options = options;
+  constructor(given: LinuxWindowsGiven) {
+    this.#given = given;
   }
 
   create(options: WindowOptions): DesktopWindow {
-    const { host, messages, place, allClosed } = this.#options;
+    const { host, messages, place, allClosed } = this.#given;
     const bounds = place(options);
     const window = new LinuxWindow({ id: ++this.#lastId, options, bounds, host, messages });
     this.#windows.set(window.id, window);
@@ -32,7 +32,7 @@ export class LinuxWindows implements Windows {
     return window;
   }
 
-  /** After a change of the scale. What has no frame is placed by the application. */
+  /** Places all framed windows anew after a change of the scale. The application places the others itself. */
   fit(place: (bounds: Rectangle) => Rectangle): void {
     for (const window of this.#windows.values()) if (window.hasFrame) window.setBounds(place(window.getBounds()));
   }

@@ -6,12 +6,11 @@ import type { App, AppEvents, FolderName } from '../desktop.ts';
 export interface Circumstances {
   isPackaged: boolean;
   version: string;
-  /** Of this launch. */
   arguments: string[];
   /** In order of preference. */
   languages: string[];
   timeZone: string;
-  /** Everything that has a folder lies below it. */
+  /** The home folder, which holds all others. */
   home: string;
   appPath: string;
   /** Another instance holds the lock. */

@@ -25,7 +25,7 @@ class MemoryClipboard implements Clipboard {
 /** Records links and folders instead of opening them. */
 class MemoryShell implements Shell {
   readonly opened: string[] = [];
-  /** What goes wrong when a folder is opened. */
+  /** The error that `openPath` returns, if any. */
   complaint = '';
 
   async openExternal(url: string): Promise<void> {

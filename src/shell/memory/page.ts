@@ -5,12 +5,12 @@ import type { PageMessages } from '../pageMessages.ts';
 
 const pageFolder = 'memory://pages/';
 
-/** A page without pictures: the test is what runs in it. */
+/** A page that draws nothing. The test does what its scripts would. */
 export class MemoryPage extends Emitter<PageEvents> implements Page {
   /** Everything that main has pushed: channel and payload. */
   readonly received: [channel: string, ...payload: unknown[]][] = [];
   reloads = 0;
-  /** Set it, and the page cannot be loaded. */
+  /** If set, loading fails with it. */
   loadError: Error | undefined;
   readonly #messages: PageMessages;
   #url = '';
@@ -74,7 +74,7 @@ export class MemoryPage extends Emitter<PageEvents> implements Page {
     this.emit('console-message', text, level);
   }
 
-  /** False when the application holds it back. */
+  /** False when the application does not allow it. */
   navigate(url: string): boolean {
     const allowed = this.#mayNavigate(url);
     if (allowed) void this.loadURL(url);

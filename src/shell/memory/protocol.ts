@@ -14,7 +14,7 @@ export class MemoryProtocol implements Protocol {
     this.#handlers.set(scheme, handler);
   }
 
-  /** What a page gets from an address. */
+  /** What a page gets when it requests this address. */
   async fetch(url: string, method = 'GET'): Promise<SchemeAnswer> {
     const handler = this.#handlers.get(new URL(url).protocol.slice(0, -1));
     return handler ? handler({ method, url }) : { status: 404, headers: {}, body: null };

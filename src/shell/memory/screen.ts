@@ -1,7 +1,7 @@
 import type { Display, Point, Rectangle } from '../desktop.ts';
 import { DisplayList } from '../displayList.ts';
 
-/** A display with a panel of 40 at its lower end. */
+/** A display with a panel at the bottom, 40 pixels high. */
 export const display = (id: number, { x, y, width, height }: Rectangle, more: Partial<Display> = {}): Display => ({
   id,
   bounds: { x, y, width, height },
@@ -19,7 +19,7 @@ export class MemoryScreen extends DisplayList {
     this.attach(displays);
   }
 
-  /** From now on there are these displays; the first is the primary one. */
+  /** Replaces all displays. The first becomes the primary one. */
   attach(displays: Display[]): void {
     this.update({ all: displays, primary: displays[0]?.id ?? 0 });
   }
@@ -28,7 +28,7 @@ export class MemoryScreen extends DisplayList {
     this.attach(this.getAllDisplays().filter((one) => one.id !== id));
   }
 
-  /** A display with the same id is now like this. */
+  /** Replaces the display with the same id. */
   change(changed: Display): void {
     this.attach(this.getAllDisplays().map((one) => (one.id === changed.id ? changed : one)));
   }

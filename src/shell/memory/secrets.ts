@@ -1,10 +1,10 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { SafeStorage } from '../desktop.ts';
 
-/** Really seals, with a key that nobody keeps unless the test does. */
+/** Really encrypts. The key is lost with this object unless the test passes one. */
 export class MemorySecrets implements SafeStorage {
   available = true;
-  /** What was sealed before counts as sealed in an older way. */
+  /** What `decryptStringAsync` reports. */
   shouldReEncrypt = false;
   readonly #key: Uint8Array;
 

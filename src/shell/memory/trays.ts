@@ -1,6 +1,6 @@
 import { Emitter } from '../../shared/emitter.ts';
+import { chooseItem } from '../chooseItem.ts';
 import type { MenuItem, Tray, TrayEvents, Trays } from '../desktop.ts';
-import { chooseItem } from './menu.ts';
 
 export class MemoryTrays implements Trays {
   /** The icons that are there now. */
@@ -44,7 +44,7 @@ export class MemoryTray extends Emitter<TrayEvents> implements Tray {
     this.menu = items;
   }
 
-  /** The user has the menu before them as it is now. */
+  /** The user opens the menu. It stays as it is now, even if the application changes it. */
   open(): void {
     this.#openMenu = this.menu;
   }

@@ -7,7 +7,7 @@ export class MemoryUpdates extends Emitter<AutoUpdaterEvents> implements AutoUpd
   autoInstallOnAppQuit = true;
   /** What the service offers, if anything. */
   offered: UpdateInfo | undefined;
-  /** The service cannot be reached. */
+  /** Set when the service cannot be reached. */
   failure: Error | undefined;
   checks = 0;
   installed: UpdateInfo | undefined;

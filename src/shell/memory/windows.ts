@@ -1,31 +1,31 @@
 import { Emitter } from '../../shared/emitter.ts';
+import { chooseItem } from '../chooseItem.ts';
 import type { DesktopWindow, MenuItem, Rectangle, TopLevel, WindowEvents, WindowOptions, Windows } from '../desktop.ts';
 import type { DisplayList } from '../displayList.ts';
 import type { PageMessages } from '../pageMessages.ts';
-import { chooseItem } from './menu.ts';
 import { MemoryPage } from './page.ts';
 
-interface Surroundings {
+interface MemoryWindowsGiven {
   screen: DisplayList;
   messages: PageMessages;
   allClosed(): void;
 }
 
 export class MemoryWindows implements Windows {
-  /** Those that are open, in the order of their creation. */
+  /** In the order of their creation. */
   readonly open: MemoryWindow[] = [];
-  readonly #surroundings: Surroundings;
+  readonly #given: MemoryWindowsGiven;
   #lastId = 0;
-  /** Those that had the focus, the last one at the end. */
+  /** The windows that had the focus, the latest at the end. */
   #order: MemoryWindow[] = [];
   #focused: MemoryWindow | undefined;
 
-  constructor(surroundings: Surroundings) {
-    this.#surroundings = surroundings;
+  constructor(given: MemoryWindowsGiven) {
+    this.#given = given;
   }
 
   create(options: WindowOptions): MemoryWindow {
-    const { screen, messages, allClosed } = this.#surroundings;
+    const { screen, messages, allClosed } = this.#given;
     const window = new MemoryWindow({
       id: ++this.#lastId,
       options,
@@ -60,7 +60,7 @@ export class MemoryWindows implements Windows {
     });
   }
 
-  /** The focus of a window that goes falls to the one that had it before, unless it belongs in no taskbar. */
+  /** When a window goes, the focus falls to the one that had it before. Windows without a place in the taskbar are skipped. */
   passFocusOn(from: MemoryWindow): void {
     if (!this.hasFocus(from)) return;
     this.setFocus(this.#order.findLast((one) => one !== from && one.isVisible() && !one.options.skipTaskbar));
@@ -201,7 +201,7 @@ export class MemoryWindow extends Emitter<WindowEvents> implements DesktopWindow
     if (!visible) this.#desk.passFocusOn(this);
   }
 
-  /** After the call that caused it, as from a real desktop. */
+  /** Events come after the call that caused them, as they do from a window manager. */
   #announce(event: 'ready-to-show' | 'show' | 'hide' | 'move' | 'resize' | 'closed'): void {
     queueMicrotask(() => this.emit(event));
   }

@@ -1,4 +1,4 @@
-/** Runs in the bridge's world before the bridge, and gives it the way to main. */
+/** Runs before the bridge, in the same isolated world, and gives it `vantrelHost` to reach main. */
 
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { PageCalls } from '../../../shared/pageCalls.ts';
