@@ -1,5 +1,5 @@
 /**
- * `npm run desktops NAME [WORD…]`: tries the pet on a real desktop, all or only what has these words in its name.
+ * `npm run desktops NAME [WORD…]`: tries the pet on a real desktop, with all checks or those with these words in the name.
  * `npm run desktops -- NAME --tests [FILE…]`: runs the tests of the whole application on that desktop's Debian instead.
  */
 import { mkdirSync, rmSync } from 'node:fs';

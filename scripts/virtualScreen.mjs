@@ -62,7 +62,7 @@ export async function startVirtualScreen(options = {}) {
 export class VirtualScreen {
   /** @type {{ program: import('node:child_process').ChildProcess, ended: Promise<unknown> }[]} */
   #running = [];
-  #options;
+  #given;
   #cookie = randomBytes(16);
   /** @type {NodeJS.Timeout | undefined} */
   #painter;
@@ -71,13 +71,13 @@ export class VirtualScreen {
 
   /**
    * `runtime` is for sockets. It is a folder of its own because the bus accepts only a short and plain path.
-   * @param {ScreenOptions} options @param {string} folder @param {string} runtime
+   * @param {ScreenOptions} given @param {string} folder @param {string} runtime
    */
-  constructor(options, folder, runtime) {
-    this.#options = options;
+  constructor(given, folder, runtime) {
+    this.#given = given;
     this.folder = folder;
-    this.width = options.width ?? 1280;
-    this.height = options.height ?? 800;
+    this.width = given.width ?? 1280;
+    this.height = given.height ?? 800;
     this.home = join(folder, 'home');
     this.userData = join(folder, 'user-data');
     this.runtime = runtime;
@@ -113,7 +113,7 @@ export class VirtualScreen {
     for (const { program } of this.#running.reverse()) program.kill();
     await Promise.all(this.#running.map(({ ended }) => ended));
     this.#running = [];
-    const passing = this.#options.folder ? [this.runtime] : [this.runtime, this.folder];
+    const passing = this.#given.folder ? [this.runtime] : [this.runtime, this.folder];
     for (const folder of passing) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
@@ -237,7 +237,7 @@ export class VirtualScreen {
     await writeFile(configuration, busConfiguration);
     const address = `--address=${this.environment.DBUS_SESSION_BUS_ADDRESS}`;
     await this.#start('dbus-daemon', ['--nofork', '--print-address', `--config-file=${configuration}`, address]);
-    if (this.#options.secrets !== false) await this.#openKeyring();
+    if (this.#given.secrets !== false) await this.#openKeyring();
   }
 
   /** The password is kept in the folder, readable by its owner only, since a kept keyring needs it again. */

@@ -1,4 +1,4 @@
-/** A small machine with a desktop, where the project lies in the home of an ordinary user. Nothing of it stays. */
+/** A container with a desktop, and a copy of the project in the home of an ordinary user. It leaves nothing behind. */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import * as fs from 'node:fs';
@@ -7,14 +7,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Hindrance, root } from '../setup.mjs';
 import { folder, systemOf } from './systems.mjs';
 
-/** Its first process: all that runs there ends with it. */
+/** Runs as the first process of the container, with which all others end. */
 const machineScript = `
   set -e
   mount --make-rprivate /
   mount -t overlay -o "lowerdir=$1,upperdir=changes,workdir=work" overlay system
   cd system
   mount -t proc proc proc
-  # Sessions meet on the network by sockets that have the numbers of their processes.
+  # Sessions use abstract sockets named after process ids, and share the network: each container starts at another id.
   echo $(($2 % 30000)) > proc/sys/kernel/ns_last_pid
   mount -t sysfs -o ro sysfs sys
   for folder in dev run; do mount -t tmpfs -o mode=755 tmpfs $folder; done
@@ -24,7 +24,7 @@ const machineScript = `
   for device in null zero full random urandom tty; do touch dev/$device; mount --bind /dev/$device dev/$device; done
   ln -s pts/ptmx /proc/self/fd dev
   ln -s fd/0 dev/stdin; ln -s fd/1 dev/stdout; ln -s fd/2 dev/stderr
-  # After a mere chroot no program in there could make itself a sandbox.
+  # Not chroot, after which no program could create a sandbox.
   pivot_root . mnt
   umount --lazy /mnt
   useradd --create-home --shell /bin/bash --uid $2 user
@@ -52,7 +52,7 @@ const enterSession = `
 
 const asUser = ['setpriv', '--reuid=user', '--regid=user', '--init-groups', 'sh', '-c'];
 
-/** The variables by which this machine reaches the network, with the settings of its npm among them. */
+/** The variables and npm settings with which this machine reaches the network. */
 function networkVariables() {
   const wanted = /^(https?_proxy|no_proxy|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/i;
   const names = ['registry', 'cafile', 'proxy', 'https-proxy', 'noproxy'];
@@ -73,7 +73,7 @@ export class Machine {
   #desktop;
   #log;
 
-  /** @param {import('./systems.mjs').Desktop} desktop @param {string} log What the desktop says. */
+  /** @param {import('./systems.mjs').Desktop} desktop @param {string} log File for the desktop's output. */
   constructor(desktop, log) {
     this.#desktop = desktop;
     this.#log = log;
@@ -94,7 +94,7 @@ export class Machine {
     execFileSync('cp', ['-a', `${root}/.`, project]);
     for (const old of ['out/seen', 'out/failed']) fs.rmSync(join(project, old), { recursive: true, force: true });
 
-    // The kernel counts what a user watches and opens, on all machines together: so each has a user of its own.
+    // The kernel limits watches and open files per user id, across all containers: each gets an id of its own.
     const id = 100_000 + process.pid;
     this.#environment = {
       ...network,
@@ -123,13 +123,16 @@ export class Machine {
     await Promise.race([this.#settle(), this.failure()]);
   }
 
-  /** Rejects when the desktop ends by itself. @returns {Promise<never>} */
+  /** Never resolves, and rejects when the desktop ends by itself. @returns {Promise<never>} */
   async failure() {
     await this.#ended;
     throw new Hindrance(`The desktop has ended. ${this.#log} says why.`);
   }
 
-  /** Runs a program in the user's session, and answers its exit code. @param {import('node:child_process').StdioOptions} stdio @param {string[]} command */
+  /**
+   * Runs a program in the user's session, and returns its exit code.
+   * @param {import('node:child_process').StdioOptions} stdio @param {string[]} command
+   */
   async run(stdio, ...command) {
     const { pid } = this.#program ?? {};
     const first = fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim();
@@ -139,7 +142,7 @@ export class Machine {
     return code ?? 1;
   }
 
-  /** Brings what a program has left in the project's folder. @param {string} path @param {string} target */
+  /** Copies something out of the container's project folder, if it exists. @param {string} path @param {string} target */
   fetch(path, target) {
     const source = join(this.#run, 'changes/home/user/project', path);
     if (fs.existsSync(source)) fs.cpSync(source, target, { recursive: true });

@@ -1,4 +1,4 @@
-/** The desktops that the pet is tried on, each in a Debian of its own. */
+/** The desktops on which the pet is tried, each installed in a Debian system of its own. */
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import * as fs from 'node:fs';
@@ -8,22 +8,22 @@ import { Hindrance, packages, say } from '../setup.mjs';
 
 /**
  * @typedef {object} Desktop
- * @property {string} name As it calls itself.
- * @property {string} release Of Debian.
+ * @property {string} name Value of XDG_CURRENT_DESKTOP.
+ * @property {string} release Code name of the Debian release.
  * @property {string} packages
- * @property {string} start Runs until the desktop ends.
- * @property {string} [settle] Once it is there.
+ * @property {string} start Script that starts the desktop and runs until that ends.
+ * @property {string} [settle] Script to run once the desktop has started.
  * @property {Record<string, string>} [environment]
  */
 
-/** Where the systems lie. Deleted, they are made anew, with the packages of the day. */
+/** The folder of all systems. One that is deleted is created again, with the newest packages. */
 export const folder = join(tmpdir(), 'desktops');
 
 const basis = `
   mount passwd login util-linux at-spi2-core ca-certificates dbus git gnome-keyring imagemagick polkitd procps sudo
   x11-utils x11-xserver-utils xdotool xvfb ${packages.desktop.join(' ')}`;
 
-/** All X screens of a machine share its network, and with it their numbers: this one takes any that is free. */
+/** Takes any free display number, since those are shared with the X servers of this machine. */
 const onVirtualScreen = (/** @type {string} */ start, options = '') => `
   Xvfb -displayfd 3 -screen 0 1600x900x24 -dpi 96 -nolisten tcp ${options} 3> $XDG_RUNTIME_DIR/display &
   until [ -s $XDG_RUNTIME_DIR/display ]; do sleep 0.1; done
@@ -44,7 +44,8 @@ const gnome = {
   name: 'GNOME',
   release: 'trixie',
   packages: 'gnome-shell gnome-settings-daemon gnome-shell-extension-appindicator nautilus xwayland',
-  // Its session would start what tells X programs their scale. It begins with an overview, which hides the pet.
+  // Without a GNOME session, nobody else starts gsd-xsettings, which tells X programs the scale. The overview that GNOME
+  // begins with hides the pet.
   settle: `
     pgrep gsd-xsettings || setsid -f /usr/libexec/gsd-xsettings
     gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell \
@@ -73,7 +74,7 @@ export const desktops = {
   kde: { ...kde, start: onVirtualScreen(`${kdeSettings}; startplasma-x11`) },
   'kde-wayland': {
     ...kde,
-    // The desktop is a window on the virtual screen, which hides: the pet belongs on the desktop.
+    // KWin is a window on the virtual screen, which has no socket, so that the pet can only start on the desktop.
     start: onVirtualScreen(
       `${kdeSettings}
       kwin_wayland --x11-display $DISPLAY --width 1600 --height 900 --xwayland --socket wayland-0 kded6 plasmashell`,
@@ -84,18 +85,18 @@ export const desktops = {
   'gnome-x11': { ...gnome, start: onVirtualScreen(`${gnomeSettings}; gnome-shell --x11 --unsafe-mode`) },
   gnome: {
     ...gnome,
-    // In its unsafe mode the shell lets everybody take pictures and move the pointer.
+    // In unsafe mode, the shell allows all programs to take pictures and move the pointer.
     start: `${gnomeSettings}
       gnome-shell --headless --unsafe-mode --wayland-display wayland-0 --virtual-monitor 1920x1080`,
     environment: wayland,
   },
 };
 
-/** The folder of a Debian with this desktop, made by whoever wants it first. @param {Desktop} desktop */
+/** Returns the folder of a Debian system with this desktop, and creates it the first time. @param {Desktop} desktop */
 export async function systemOf({ name, release, packages }) {
   const system = join(folder, `${name.toLowerCase()}-${release}`);
   fs.mkdirSync(folder, { recursive: true });
-  // The lock goes with its program, and that with its input, however we end.
+  // flock ends with its input, and so releases the lock even when this process is killed.
   const lock = spawn('flock', [`${system}.lock`, 'sh', '-c', 'echo; exec cat'], { stdio: ['pipe', 'pipe', 'inherit'] });
   await once(lock.stdout, 'data');
   try {

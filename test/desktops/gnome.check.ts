@@ -5,7 +5,7 @@ import { startPet } from '../harness/pet.ts';
 import { until } from '../harness/until.ts';
 import { desktop, RealScreen } from './realScreen.ts';
 
-/** What an expression in the shell comes to, which has to run in its unsafe mode. */
+/** Evaluates JavaScript in the GNOME Shell, which has to run in unsafe mode. */
 function askShell(expression: string): string {
   const shell = ['--dest', 'org.gnome.Shell', '--object-path', '/org/gnome/Shell'];
   const call = ['call', '--session', ...shell, '--method', 'org.gnome.Shell.Eval', expression];
@@ -14,7 +14,7 @@ function askShell(expression: string): string {
 
 test.runIf(desktop.startsWith('gnome'))('the switcher shows its name and picture', async () => {
   const pet = await startPet({ screen: new RealScreen() });
-  // At the first start in a home the shell takes its time to hear of them.
+  // The shell notices the pet's new desktop file only after some seconds.
   await sleep(8000);
   await pet.chooseInTray('Settings…');
   await pet.window('settings');

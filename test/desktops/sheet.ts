@@ -5,7 +5,7 @@ import { onTestFinished } from 'vitest';
 import type { Pet } from '../harness/application.ts';
 import { until } from '../harness/until.ts';
 
-/** Spreads another program's window under the pet; answers how often it has said something. */
+/** Opens another program's window under the pet. The returned function counts how often that has printed a word. */
 export async function spreadSheet(pet: Pet, ...files: string[]): Promise<(word: string) => number> {
   const program = join(import.meta.dirname, '../fakes/sheet.js');
   const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'gjs', program, ...files], {
@@ -17,7 +17,7 @@ export async function spreadSheet(pet: Pet, ...files: string[]): Promise<(word: 
   child.stdout.on('data', (text) => (said += text));
   const count = (word: string) => said.split('\n').filter((line) => line === word).length;
   await until('the sheet', () => count('ready') > 0);
-  // Desktops let a new window grow.
+  // Desktops animate a new window.
   await sleep(1000);
   return count;
 }

@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['test/desktops/*.check.ts'],
     testTimeout: 180_000,
     hookTimeout: 90_000,
-    // There is one desktop for all.
+    // All tests share one desktop.
     fileParallelism: false,
   },
 });
