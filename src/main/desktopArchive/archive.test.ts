@@ -149,10 +149,12 @@ test('when the process is killed, everything is still there once', async () => {
     const request = { desktopPath: desktop, folderName, sourcePaths: names.map((name) => join(desktop, name)) };
     const program = `import { archiveDesktopItems } from ${module}; await archiveDesktopItems(${JSON.stringify(request)})`;
     const child = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: 'ignore' });
+    // On a busy machine it may have ended before it is killed.
+    const ended = once(child, 'exit');
     const inArchive = readdirSync(archive).length;
     while (readdirSync(archive).length < inArchive + 3 + round * 4) await pause(1);
     child.kill('SIGKILL');
-    await once(child, 'exit');
+    await ended;
     // A move that was under way may still come to its end.
     await expect.poll(everything).toEqual(contents.toSorted());
   }
