@@ -195,7 +195,7 @@ export interface DesktopWindow extends Emits<WindowEvents> {
   isFocused(): boolean;
   isDestroyed(): boolean;
   getBounds(): Rectangle;
-  /** At once and without animation, also on a window that the user cannot resize; places partly off the screen are kept. */
+  /** At once, without animation. Also for windows that the user cannot resize, and for places partly off the screen. */
   setBounds(bounds: Rectangle): void;
   setPosition(x: number, y: number): void;
   setTitle(title: string): void;
@@ -296,8 +296,8 @@ export interface Dialog {
   /** The index of the pressed button. Modal to the window when there is one. */
   showMessageBox(window: DesktopWindow | null, options: MessageBoxOptions): Promise<number>;
   /**
-   * The chosen path, or null. A `defaultPath` without a folder is one in the user's documents. A name without any of the
-   * filters' extensions gets the first one.
+   * The chosen path, or null. A `defaultPath` without a folder is one in the user's documents. A name gets the extension
+   * of the first filter unless it has that of any.
    */
   showSaveDialog(
     window: DesktopWindow | null,
@@ -340,7 +340,7 @@ export interface Shell {
 
 // ----------------------------------------------------------- system services
 
-/** The methods with "Async" in their name may make the system ask the user to unlock its secret store. The others never do. */
+/** Methods with "Async" in their name may let the system ask the user to unlock its secret store. The others never do. */
 export interface SafeStorage {
   /** False also while the store is locked. */
   isEncryptionAvailable(): boolean;
@@ -400,7 +400,7 @@ export interface UtilityProcess extends Emits<UtilityProcessEvents> {
 }
 
 export interface UtilityProcesses {
-  /** Starts a Node process with exactly this environment and without standard streams. A sandbox lets it read only `cwd`. */
+  /** Starts a Node process with exactly this environment and no standard streams. In a sandbox it can read only `cwd`. */
   fork(
     script: string,
     args: string[],

@@ -1,4 +1,4 @@
-/** Lets a test see and do in the running application what a user could. JSON-RPC 2.0 over a private socket, one object a line. */
+/** Lets a test see and do in the running application what a user could: JSON-RPC 2.0 over a private socket, line by line. */
 
 import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
@@ -33,7 +33,7 @@ interface Call {
   params?: Record<string, unknown>;
 }
 
-/** Returns the desktop that the application uses. In a test run from the sources that is a recording one, driven by the socket. */
+/** In a test run from the sources, opens the socket and returns a recording desktop. Otherwise returns `desktop`. */
 export function withDriver(desktop: Desktop, facts: DriverFacts): Desktop {
   const { VANTREL_USER_DATA_DIR, VANTREL_E2E_DRIVER: path } = process.env;
   if (desktop.app.isPackaged || !VANTREL_USER_DATA_DIR || !path) return desktop;

@@ -65,7 +65,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
     if (isMac) app.setActivationPolicy('accessory');
     // Windows shows notifications only from an application with an id.
     else app.setAppUserModelId(app.isPackaged ? 'com.vantrel.pal' : process.execPath);
-    // On macOS copying and pasting need entries in the menu. It has none to close or quit, whose keys would end the pet.
+    // On macOS copy and paste need entries in the menu. It has none to close or quit, whose keys would end the pet.
     Menu.setApplicationMenu(
       isMac ? Menu.buildFromTemplate([{ label: app.name, submenu: [] }, { role: 'editMenu' }]) : null,
     );
@@ -167,7 +167,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
       },
     },
     utilityProcess: {
-      // Electron's own utilityProcess ignores Node's permission flags. In script mode the executable is Node, which obeys.
+      // Electron's own utilityProcess ignores Node's permission flags. In script mode Electron is Node, and obeys them.
       fork: (script, args, options) =>
         serviceProcesses.fork(script, args, { ...options, env: { ...options.env, ...scriptMode } }),
     },

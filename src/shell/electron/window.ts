@@ -113,7 +113,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     return this.native.isDestroyed();
   }
 
-  /** Returns what was set unless the window has really changed: with rounded bounds it would grow at each `setPosition`. */
+  /** Returns what was set unless the user changed it: with rounded bounds the window would grow at each `setPosition`. */
   getBounds(): Rectangle {
     if (this.isDestroyed()) return this.#bounds;
     const bounds = this.native.getBounds();

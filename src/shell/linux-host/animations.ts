@@ -2,7 +2,7 @@ import Gtk from 'gi://Gtk?version=3.0';
 import type WebKit2 from 'gi://WebKit2?version=4.1';
 import { pause } from './pause.ts';
 
-/** WebKit has the news by then. */
+/** Milliseconds until WebKit has heard of a new setting. */
 const travel = 100;
 
 /**

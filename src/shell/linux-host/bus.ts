@@ -3,7 +3,7 @@ import type GLib from 'gi://GLib?version=2.0';
 
 type BusName = 'session' | 'system';
 
-/** An object of another program, as D-Bus finds it. */
+/** An object of another program on D-Bus. */
 export interface BusObject {
   bus: BusName;
   name: string;
@@ -12,7 +12,7 @@ export interface BusObject {
   face: string;
 }
 
-/** Knows who else is there. */
+/** The bus itself, which knows all programs on it. */
 export const sessionBus: BusObject = {
   bus: 'session',
   name: 'org.freedesktop.DBus',
@@ -23,7 +23,7 @@ export const sessionBus: BusObject = {
 const types: Record<BusName, number> = { session: Gio.BusType.SESSION, system: Gio.BusType.SYSTEM };
 const connections = new Map<BusName, Promise<Gio.DBusConnection>>();
 
-/** A bare machine may lack a bus, and all that is on it. */
+/** Rejects where there is no such bus, as in a bare container. */
 export function connect(bus: BusName): Promise<Gio.DBusConnection> {
   const connection =
     connections.get(bus) ??
@@ -58,7 +58,7 @@ export async function callMethod<Answer extends unknown[]>(
   });
 }
 
-/** An empty name or path stands for any. Without the bus there is nothing to hear. */
+/** An empty name or path stands for any. Without a bus the listener is never called. */
 export function onSignal<Details extends unknown[]>(
   { bus, name, path, face }: BusObject,
   signal: string,

@@ -11,9 +11,9 @@ const icons: Record<MessageBoxOptions['type'], number> = {
   question: Gtk.MessageType.QUESTION,
 };
 
-/** The answer of a dialog: the number of its button, or something below zero when it was closed. */
+/** Shows a dialog. Resolves to the response id of the pressed button, or to a negative one when the dialog was closed. */
 function ask<Dialog extends Gtk.Dialog>(dialog: Dialog, parent: Gtk.Window | null): Promise<number> {
-  // In a group of their own, dialog and parent leave all other windows alone.
+  // A modal dialog blocks all windows of its group: here only its parent.
   const group = new Gtk.WindowGroup();
   if (parent) group.add_window(parent);
   group.add_window(dialog);
@@ -22,7 +22,7 @@ function ask<Dialog extends Gtk.Dialog>(dialog: Dialog, parent: Gtk.Window | nul
   if (!parent) dialog.set_keep_above(true);
   return new Promise((resolve) => {
     dialog.connect('response', (_, answer: number) => resolve(answer));
-    // Who asked destroys the dialog, after reading it.
+    // Keeps GTK from destroying the dialog before the caller has read it.
     dialog.connect('delete-event', () => true);
     dialog.show_all();
   });
@@ -48,7 +48,7 @@ const filterOf = ({ name, extensions }: FileFilter): Gtk.FileFilter => {
   return filter;
 };
 
-/** Where the user keeps documents; some have no such folder. */
+/** The user's folder for documents, or the home folder if there is none. */
 const documents = (): string => {
   const folder = GLib.get_user_special_dir(GLib.UserDirectory.DIRECTORY_DOCUMENTS);
   return folder && GLib.file_test(folder, GLib.FileTest.IS_DIR) ? folder : GLib.get_home_dir();
@@ -73,7 +73,7 @@ export async function showSaveDialog(parent: Gtk.Window | null, options: FileDia
       (extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension}`),
     );
     if (answer !== Gtk.ResponseType.ACCEPT || isComplete || !extensions[0]) return;
-    // Accepted again under its whole name, so that the dialog asks before it replaces such a file.
+    // Accepts again with the complete name, so that the dialog asks before it replaces that file.
     dialog.stop_emission_by_name('response');
     dialog.set_current_name(`${name}.${extensions[0]}`);
     dialog.response(answer);

@@ -6,7 +6,7 @@ import type { Displays } from './protocol.ts';
 
 const gdk = (): Gdk.Display => Gdk.Display.get_default()!;
 
-/** The same for the same connector, also at the next start. */
+/** Stays the same for a connector, also after a restart. */
 function idOf(monitor: Gdk.Monitor, index: number): number {
   let id = 0;
   for (const letter of monitor.get_model() ?? String(index)) id = (id * 31 + letter.charCodeAt(0)) % 2_147_483_647;
@@ -25,7 +25,7 @@ export function readDisplays(): Displays {
       bounds: areaFromGtk(monitor.get_geometry()),
       workArea: areaFromGtk(monitor.get_workarea()),
       scaleFactor: monitor.get_scale_factor() * density(),
-      // GTK does not tell; a quarter turn shows in the bounds.
+      // GTK does not know it. The bounds of a turned display are right all the same.
       rotation: 0,
     });
   }
@@ -41,7 +41,7 @@ export function watchDisplays(changed: (displays: Displays) => void): void {
     known = now;
   };
   gdk().get_default_screen().connect('monitors-changed', look);
-  // Panels that come and go change the work area. Only the root window has the news, and tells it to its widget.
+  // Panels that come and go change the work area. Only the root window hears of it, and needs a widget to tell us.
   const listener = new Gtk.Invisible();
   listener.realize();
   listener.connect('property-notify-event', look);

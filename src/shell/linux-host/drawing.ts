@@ -8,7 +8,7 @@ export function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
   return region;
 }
 
-/** Without waiting for the next round of drawing. */
+/** Paints at once, without waiting for GTK's next frame. */
 export function paintNow(window: Gdk.Window, part: cairo.Region, paint: (context: cairo.Context) => void): void {
   const frame = window.begin_draw_frame(part);
   paint(frame.get_cairo_context());

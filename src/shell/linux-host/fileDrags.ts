@@ -14,12 +14,12 @@ function pathOf(address: string): string {
   }
 }
 
-/** Lets the page take files that are dragged onto it, also from a quick hand. */
+/** Lets the page take files that are dragged onto it, also when the user drops them quickly. */
 export function followFileDrags(view: WebKit2.WebView, tell: (paths: string[]) => void): void {
   let latest: Motion | undefined;
   view.connect('drag-motion', (_, ...motion: Motion) => {
     latest = motion;
-    // The other program says nothing more until it has an answer, and WebKit gives none that is as the last one.
+    // The program that drags sends nothing more until it has an answer, and WebKit does not repeat its last one.
     const [drag, , , time] = motion;
     Gdk.drag_status(drag, drag.get_selected_action(), time);
     return false;
@@ -27,13 +27,13 @@ export function followFileDrags(view: WebKit2.WebView, tell: (paths: string[]) =
   view.connect('drag-leave', () => {
     latest = undefined;
   });
-  // The system tells the paths only here, before the page hears of the drag.
+  // The paths are known only here, before the page hears of the drag.
   view.connect('drag-data-received', (_, _drag: unknown, _x: number, _y: number, data: Gtk.SelectionData) => {
     const addresses = data.get_uris() ?? [];
     const files = addresses.filter((address) => address.startsWith('file:'));
     tell(files.map(pathOf));
   });
-  // WebKit takes the drag to be in the corner until the hand goes on, which may be resting by now.
+  // WebKit takes the drag to be in the corner until the next move, which never comes if the pointer rests by now.
   view.connect_after('drag-data-received', () => {
     if (latest) view.emit('drag-motion', ...latest);
   });

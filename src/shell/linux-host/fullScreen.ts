@@ -4,9 +4,9 @@ import { readDisplays } from './displays.ts';
 import { sameRectangle } from './geometry.ts';
 
 /**
- * Puts a window that is made to cover a display above the panels there, which window managers do for full screen only.
- * Answers what still limits it: some let no window into full screen that the user cannot resize.
- * One that is clear in part stays as it is, since compositors may show it on black.
+ * Makes a window full screen when it covers a whole display: window managers put no other above their panels.
+ * Returns its options from then on, since some refuse full screen to a window that the user cannot resize.
+ * Transparent windows stay as they are: compositors may show a black background behind them.
  */
 export function coverDisplay(window: Gtk.Window, options: WindowOptions, bounds: Rectangle): WindowOptions {
   if (options.frame !== false || options.transparent) return options;

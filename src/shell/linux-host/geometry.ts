@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../desktop.ts';
 
-/** What two rectangles share. */
+/** The area that two rectangles share, if any. */
 export function intersection(a: Rectangle, b: Rectangle): Rectangle | null {
   const x = Math.max(a.x, b.x);
   const y = Math.max(a.y, b.y);

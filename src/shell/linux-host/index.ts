@@ -1,4 +1,4 @@
-/** The desktop under the application: shows what main asks for and knows no feature. */
+/** The desktop host: shows the windows, menus and dialogs that main asks for, and knows no feature. */
 
 import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
@@ -25,12 +25,12 @@ import { Wire } from './wire.ts';
 
 const [programFolder = '', pages = ''] = system.programArgs;
 
-// Only X11 lets a program place its windows. Programs that are opened from here choose for themselves.
+// Only X11 lets a program place its windows. Programs that are opened from here keep the user's own choice.
 Gdk.set_allowed_backends('x11');
 // The names under which desktops list the windows.
 GLib.set_prgname('vantrel-pal');
 GLib.set_application_name('Vantrel Pal');
-/** Main knows this exit code. */
+/** Main tells the user what this exit code means. */
 const noDisplay = 3;
 if (!Gtk.init_check(null)[0]) system.exit(noDisplay);
 

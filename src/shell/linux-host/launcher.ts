@@ -10,19 +10,19 @@ const fileManager: BusObject = {
   face: 'org.freedesktop.FileManager1',
 };
 
-/** A switch for this program's own WebKit, which programs that are opened from here must not inherit. */
+/** This variable keeps WebKit from using the graphics card. Programs that are opened from here must not inherit it. */
 export const withoutCard = 'WEBKIT_DISABLE_DMABUF_RENDERER';
 
 const backend = 'GDK_BACKEND';
-/** What the user wants for all programs. This one needs X11, and would find no screen with another choice. */
+/** The user's choice for all programs, which those that are opened from here get back. This one needs X11 in any case. */
 const wantedBackend = GLib.getenv(backend);
 GLib.unsetenv(backend);
 
-/** It may live longer than the pet, and would die of a word to a pipe that nobody reads. */
+/** An opened program may outlive the pet. If it then printed something to our closed pipe, it would be killed. */
 const spawnFlags =
   GLib.SpawnFlags.SEARCH_PATH | GLib.SpawnFlags.STDOUT_TO_DEV_NULL | GLib.SpawnFlags.STDERR_TO_DEV_NULL;
 
-/** Hands a link to the program that the user has chosen for it. Fails when there is none. */
+/** Opens a link in the user's default program for it. Rejects when there is none. */
 export function openAddress(address: string): Promise<void> {
   const target = Gio.File.new_for_uri(address);
   return new Promise((resolve, reject) => {

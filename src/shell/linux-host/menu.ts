@@ -5,8 +5,8 @@ import { pause } from './pause.ts';
 import type { MenuEntry } from './protocol.ts';
 
 /**
- * Opens a menu at the pointer. The answer is the number of the chosen entry, or null.
- * `input` asked for it: without that, GTK takes the end of the same click for a choice and closes the menu.
+ * Opens a menu at the pointer. Resolves to the index of the chosen entry, or to null.
+ * `input` is the click that asked for it: otherwise GTK takes its release for a choice and closes the menu.
  */
 export function popUpMenu(window: Gtk.Window, input: Gdk.Event | null, entries: MenuEntry[]): Promise<number | null> {
   return new Promise((resolve) => {

@@ -16,7 +16,7 @@ export interface NotificationEvents {
   failed(notification: number, message: string): void;
 }
 
-/** Tells of a notification server once there is one, or one that starts when it is needed. */
+/** Calls `arrived` when a notification server runs, or when there is one that starts on demand. */
 export async function awaitNotificationServer(arrived: () => void): Promise<void> {
   const session = await connect(server.bus);
   // It may start later than the pet.
@@ -25,12 +25,14 @@ export async function awaitNotificationServer(arrived: () => void): Promise<void
   if (names.includes(server.name)) arrived();
 }
 
-/** Notifications, known to main by its own numbers and to the server by others. */
+/** Shows notifications. Main has numbers for them, and the server has others. */
 export class Notifications {
   readonly #events: NotificationEvents;
+  /** Main's numbers by those of the server. */
   readonly #open = new Map<number, number>();
+  /** The server's number of the latest notification with each id. */
   readonly #latest = new Map<string, number>();
-  /** Done when the newest notification has its number. */
+  /** Settles when the server has given the newest notification its number. */
   #sent: Promise<unknown> = Promise.resolve();
 
   constructor(events: NotificationEvents) {
@@ -63,7 +65,7 @@ export class Notifications {
     if (id !== undefined) this.#latest.set(id, shown);
   }
 
-  /** The news of a notification can overtake the answer that tells its number. */
+  /** A signal about a notification can arrive before the answer with its number: this waits for that. */
   async #hear(news: 'clicked' | 'closed', shown: number): Promise<void> {
     await this.#sent;
     const notification = this.#open.get(shown);

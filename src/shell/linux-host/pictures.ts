@@ -16,11 +16,11 @@ export function pictureOfScreen(): string {
   return encode(Gdk.pixbuf_get_from_window(root, 0, 0, root.get_width(), root.get_height()));
 }
 
-/** What a request for a snapshot came to; null when the page has gone. To read that answer would end this program. */
+/** Reads a finished snapshot. Null when the page has gone: `get_snapshot_finish` would crash this program then. */
 export const readSnapshot = (view: WebKit2.WebView, result: Gio.Task): cairo.ImageSurface | null =>
   result.had_error() ? null : view.get_snapshot_finish(result);
 
-/** What a page shows, with what is clear in it left clear. */
+/** What a page shows as a PNG picture in Base64, with its transparency. */
 export function pictureOfPage(view: WebKit2.WebView): Promise<string> {
   const { VISIBLE } = WebKit2.SnapshotRegion;
   const { TRANSPARENT_BACKGROUND } = WebKit2.SnapshotOptions;

@@ -1,14 +1,14 @@
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 
-/** Main hands its end of the pipe over under this number. */
-const given = 3;
+/** The file descriptor at which main connects the pipe. */
+const mainPipe = 3;
 
-/** The processes of pages must not inherit the pipe: a copy stays here, the original goes. */
-function keepToOurselves(): number {
+/** Replaces the descriptor by a copy that child processes do not inherit: web processes must not get it. */
+function makePipePrivate(): number {
   const list = Gio.UnixFDList.new();
-  const own = list.get(list.append(given));
-  new Gio.UnixInputStream({ fd: given, close_fd: true }).close(null);
+  const own = list.get(list.append(mainPipe));
+  new Gio.UnixInputStream({ fd: mainPipe, close_fd: true }).close(null);
   return own;
 }
 
@@ -18,7 +18,7 @@ export class Pipe {
   readonly #output: Gio.DataOutputStream;
 
   constructor() {
-    const fd = keepToOurselves();
+    const fd = makePipePrivate();
     this.#input = new Gio.DataInputStream({ base_stream: new Gio.UnixInputStream({ fd, close_fd: false }) });
     this.#output = new Gio.DataOutputStream({ base_stream: new Gio.UnixOutputStream({ fd, close_fd: false }) });
   }
@@ -27,7 +27,7 @@ export class Pipe {
     this.#output.put_string(line, null);
   }
 
-  /** `end` runs when main is gone, however it went. */
+  /** `end` runs when main has ended, also by a crash. */
   read(receive: (line: string) => void, end: () => void): void {
     this.#input.read_line_async(GLib.PRIORITY_DEFAULT, null, (_, result) => {
       const line = this.#finish(result);

@@ -3,16 +3,16 @@ import Gtk from 'gi://Gtk?version=3.0';
 import { pause } from './pause.ts';
 import { makeTransparent } from './transparent.ts';
 
-/** A Wayland session tells X programs of the pointer only while it is on something of theirs that takes it. */
+/** In a Wayland session X programs know where the pointer is only while it is on a window of theirs that takes it. */
 export const isPointerKnown = !GLib.getenv('WAYLAND_DISPLAY');
 
-/** A window that stays so long is noticed by every compositor. */
+/** Milliseconds after which every compositor has noticed a new window. */
 const noticed = 50;
 
 /**
- * To be called when a window takes the pointer at other places than before. In GNOME and in Wayland sessions the
- * compositor decides who gets a click, and finds out what lies under a resting pointer only when a window comes or goes:
- * one that nobody can see does both.
+ * Call it when the input region of a window has changed. In GNOME and in Wayland sessions the compositor decides who
+ * gets a click, and looks what lies under a resting pointer only when a window appears or disappears. So an invisible
+ * one does both.
  */
 export function lookUnderPointer(window: Gtk.Window): void {
   const isDecided = !isPointerKnown || /GNOME|Mutter/.test(window.get_screen().get_window_manager_name());

@@ -5,23 +5,23 @@ import { density } from './density.ts';
 import { readCursor } from './displays.ts';
 import { distance } from './geometry.ts';
 
-/** Milliseconds between two looks: on the window, and far away from it. */
+/** Milliseconds between two looks: with the pointer on the window, and far away from it. */
 const shortest = 16;
 const longest = 250;
-/** A hand that is about to stop moves the pointer no faster, in pixels a millisecond. */
+/** Pixels a millisecond. A pointer that will stop on the window comes no faster. */
 const speed = 3;
-/** A pointer that has not moved for so many looks needs less attention, here and elsewhere. */
+/** After so many looks without a move the pointer rests, and the pauses are longer: on the window, and elsewhere. */
 const rest = 40;
 const resting = { here: 100, elsewhere: 500 };
 
 /**
- * A window that lets clicks through gets no pointer events. This looks where the
- * pointer is instead, the more seldom the longer a hand needs to come here.
+ * Polls the pointer for a click-through window, which gets no pointer events.
+ * The farther away the pointer is, the longer are the pauses.
  */
 export class PointerWatch {
   readonly #bounds: () => Rectangle;
   readonly #moved: (place: PointerPlace | null) => void;
-  /** Undefined until the first look, which always tells. */
+  /** Undefined before the first look, which always calls `moved`. */
   #last: PointerPlace | null | undefined;
   #cursor: Point = { x: 0, y: 0 };
   #still = 0;
@@ -38,7 +38,7 @@ export class PointerWatch {
     if (this.#timer === null) this.#look();
   }
 
-  /** The pointer has come to another window of ours, and is perhaps on its way here. */
+  /** Looks at once: the pointer has come to another window of ours, and may be on its way here. */
   wake(): void {
     if (this.#timer === null) return;
     GLib.source_remove(this.#timer);
@@ -53,7 +53,7 @@ export class PointerWatch {
     this.#last = undefined;
   }
 
-  /** Whether the timer that called goes on as it is. */
+  /** Returns whether the timer that called it goes on. */
   #look(): boolean {
     const cursor = readCursor();
     const bounds = this.#bounds();

@@ -16,7 +16,7 @@ export function watchPower(tell: (event: PowerEvent) => void): void {
   onSignal({ ...login, face: 'org.freedesktop.login1.Manager' }, 'PrepareForSleep', ([begins]: [boolean]) =>
     tell(begins ? 'suspend' : 'resume'),
   );
-  // Each desktop has a screen saver of its own name; they all say the same.
+  // Each desktop has its own name for the screen saver, and all send the same signal.
   for (const maker of ['freedesktop', 'gnome', 'cinnamon', 'mate', 'xfce']) {
     const face = `org.${maker}.ScreenSaver`;
     onSignal({ bus: 'session', ...anywhere, face }, 'ActiveChanged', ([active]: [boolean]) => setLocked(active));

@@ -13,7 +13,7 @@ import type {
   WindowOptions,
 } from '../desktop.ts';
 
-/** All that makes a window what it is; a host that starts anew builds every window from this. */
+/** The whole state of a window. A restarted host rebuilds every window from it. */
 export interface WindowState {
   bounds: Rectangle;
   title: string;
@@ -35,14 +35,14 @@ export interface SchemeReply {
   body: string | null;
 }
 
-/** Null is a line between two entries. */
+/** Null is a separator. */
 export type MenuEntry = { label: string; enabled: boolean } | null;
 
 export interface TrayState {
   /** A PNG picture in Base64. */
   icon: string;
   toolTip: string;
-  /** Counts the menus; another number stands for other entries. */
+  /** The number of this menu. It changes whenever the entries do. */
   menu: number;
   entries: MenuEntry[];
 }
@@ -66,7 +66,7 @@ export interface HostCalls {
   addScheme(scheme: string, privileges: SchemePrivileges): void;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;
-  /** `turn` counts the changes; reports about the window carry the last one that they know. */
+  /** `turn` counts the changes. `windowMoved` carries the last one that the host knew, so that main can tell old reports. */
   changeWindow(id: number, turn: number, change: Partial<WindowState>): void;
   focusWindow(id: number): void;
   /** As if the user closed it. */
@@ -82,7 +82,7 @@ export interface HostCalls {
   /** A text for the bridge of the page, as JSON. */
   tellPage(id: number, message: string): void;
 
-  /** Dialogs belong to a window, or to none with null. */
+  /** In the dialogs `window` is the parent, if there is one. */
   showMessageBox(window: number | null, options: MessageBoxOptions): Promise<number>;
   showSaveDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
   showOpenFolderDialog(window: number | null, options: FileDialogOptions): Promise<string | null>;
@@ -117,7 +117,7 @@ export interface MainCalls {
   /** The page does not answer any more. */
   pageHangs(id: number): void;
   pageSaid(id: number, message: string): void;
-  /** A question or message of the page itself, with the labels of its buttons. */
+  /** The page has called `alert` or `confirm`. The answer is the index of the pressed button. */
   pageAsks(id: number, message: string, buttons: string[]): Promise<number>;
   mayNavigate(id: number, url: string): boolean;
 

@@ -7,7 +7,7 @@ function read(path: string): string {
   try {
     return new TextDecoder().decode(GLib.file_get_contents(path)[1]);
   } catch {
-    // Ended in the meantime.
+    // The process has ended in the meantime.
     return '';
   }
 }
@@ -15,15 +15,15 @@ function read(path: string): string {
 /** In the order of their start. */
 const childrenOf = (pid: string): string[] => read(`/proc/${pid}/task/${pid}/children`).split(' ').filter(Boolean);
 
-/** A proxy runs in a sandbox of its own, which outlives the process that has made it. */
+/** With all descendants: the processes of a proxy and its sandbox do not end with the first of them. */
 const familyOf = (pid: string): string[] => [pid, ...childrenOf(pid).flatMap(familyOf)];
 
-/** What each process for pages has of its own, by their numbers. */
+/** The proxies of each web process, as process ids. */
 const proxiesOf = new Map<string, string[]>();
 
 /**
- * Right before each process for pages WebKit starts a proxy, through which that reaches the session's bus, and leaves
- * it behind in the end. This finds out whose is whose, and ends those that nobody needs any more.
+ * WebKit starts a D-Bus proxy right before each web process, and never ends it. This finds out which proxies belong to
+ * which web process, and kills those whose web process is gone.
  */
 export function tidyProxies(): void {
   const children = childrenOf(own);

@@ -31,7 +31,7 @@ class SlowWindow {
       this.isCovered = true;
       this.#ends.push(() => this.#stages.covered());
     },
-    // Two of the pet would be seen.
+    // At any other time the pet would be seen twice.
     moveCover: () => expect(this).toMatchObject({ isCovered: true, isClear: true }),
     clear: () => {
       this.isClear = true;
@@ -101,7 +101,7 @@ test('a window on its way back stays clear until it has been where it was sent f
   window.to(large);
   window.goOn();
   window.goOn();
-  // The page is still small, and would take the way back for done.
+  // The page still has its small size, and would report it at once.
   window.to(small);
   window.tellPage();
   expect(window).toMatchObject({ at: large, isClear: true, heard: [] });

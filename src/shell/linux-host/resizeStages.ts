@@ -1,7 +1,7 @@
 import type { Point, Rectangle, Size } from '../desktop.ts';
 import { sameSize } from './geometry.ts';
 
-/** What is done with a window on its way to another size. The method in brackets tells when it is done. */
+/** The steps of a resize. The method in brackets has to be called when the step is done. */
 export interface ResizeSteps {
   place(bounds: Rectangle): void;
   /** The page shows only what it has at both sizes, until `rest` (`tidied`). */
@@ -16,24 +16,24 @@ export interface ResizeSteps {
   /** The window shows its page again, then the picture goes (`uncovered`). */
   uncover(): void;
   rest(): void;
-  /** The window shows its page at once, and nothing that is under way is told any more. */
+  /** The window shows its page at once. Steps under way must not call anything any more. */
   cancel(): void;
 }
 
-/** The window and its picture would not move in the same frame, and two pets would be seen. */
+/** No moves in these: the window and its picture would not move in the same frame, and the pet would be seen twice. */
 const stillStages = ['covering', 'uncovering'];
 
 /**
- * The way of a window to another size. Whoever wants a third one meanwhile, or
- * the first one back, need not wait for its end.
+ * The order of the steps by which a window gets another size. Yet another one, or
+ * the old one, can be asked for at any time.
  */
 export class ResizeStages {
   readonly #steps: ResizeSteps;
   #stage: 'resting' | 'tidying' | 'covering' | 'drawing' | 'uncovering' = 'resting';
   #wanted: Rectangle;
   #placed: Rectangle;
-  /** So far it has yet to go, when it stands still again. */
-  #ahead: Point = { x: 0, y: 0 };
+  /** How far the window still has to move when a stage without moves is over. */
+  #delayedMove: Point = { x: 0, y: 0 };
   #waiting: (() => void)[] = [];
 
   constructor(bounds: Rectangle, steps: ResizeSteps) {
@@ -49,27 +49,27 @@ export class ResizeStages {
   to(bounds: Rectangle): void {
     const before = this.#wanted;
     this.#wanted = bounds;
-    const { x, y } = this.#ahead;
-    if (sameSize(before, bounds)) this.#goAhead({ x: x + bounds.x - before.x, y: y + bounds.y - before.y });
+    const { x, y } = this.#delayedMove;
+    if (sameSize(before, bounds)) this.#moveBy({ x: x + bounds.x - before.x, y: y + bounds.y - before.y });
     else if (this.#stage === 'resting') this.#tidy();
     else if (sameSize(this.#placed, bounds))
-      this.#goAhead({ x: bounds.x - this.#placed.x, y: bounds.y - this.#placed.y });
-    this.#letGo();
+      this.#moveBy({ x: bounds.x - this.#placed.x, y: bounds.y - this.#placed.y });
+    this.#runWaiting();
   }
 
-  /** Nobody looks: the window is there without any stage between. */
+  /** For a window that nobody sees: places it at once. */
   jumpTo(bounds: Rectangle): void {
     if (!this.resting) this.#steps.cancel();
     this.#stage = 'resting';
     this.#wanted = bounds;
-    this.#ahead = { x: 0, y: 0 };
+    this.#delayedMove = { x: 0, y: 0 };
     this.#place(bounds);
   }
 
-  /** Runs what belongs to the new size, which the page must not hear of before the window has it. */
+  /** Calls `run` once the window has the size that is wanted now. Messages for the page wait for their size this way. */
   whenPlaced(run: () => void): void {
     this.#waiting.push(run);
-    this.#letGo();
+    this.#runWaiting();
   }
 
   tidied(): void {
@@ -90,13 +90,13 @@ export class ResizeStages {
     }
     this.#stage = 'drawing';
     this.#steps.clear();
-    this.#goAhead(this.#ahead);
+    this.#moveBy(this.#delayedMove);
     this.#draw();
   }
 
   drawn(): void {
     if (this.#stage !== 'drawing') return;
-    // Sent back any sooner, the window might still have its old size: the page would have drawn itself before it ever grew.
+    // The next size has to wait for this. If it is the old one, the page might still have it and report it at once.
     if (sameSize(this.#placed, this.#wanted)) this.#uncover();
     else this.#draw();
   }
@@ -104,13 +104,13 @@ export class ResizeStages {
   uncovered(): void {
     if (this.#stage !== 'uncovering') return;
     this.#rest();
-    // Somebody was quicker than the eye.
+    // Another size was asked for meanwhile.
     if (!sameSize(this.#placed, this.#wanted)) this.#tidy();
   }
 
   #rest(): void {
     this.#stage = 'resting';
-    this.#goAhead(this.#ahead);
+    this.#moveBy(this.#delayedMove);
     this.#steps.rest();
   }
 
@@ -129,9 +129,9 @@ export class ResizeStages {
     this.#steps.uncover();
   }
 
-  #goAhead({ x, y }: Point): void {
+  #moveBy({ x, y }: Point): void {
     const isStill = stillStages.includes(this.#stage);
-    this.#ahead = isStill ? { x, y } : { x: 0, y: 0 };
+    this.#delayedMove = isStill ? { x, y } : { x: 0, y: 0 };
     if (isStill || (x === 0 && y === 0)) return;
     if (this.#stage === 'drawing') this.#steps.moveCover(x, y);
     this.#place({ ...this.#placed, x: this.#placed.x + x, y: this.#placed.y + y });
@@ -140,10 +140,10 @@ export class ResizeStages {
   #place(bounds: Rectangle): void {
     this.#placed = bounds;
     this.#steps.place(bounds);
-    this.#letGo();
+    this.#runWaiting();
   }
 
-  #letGo(): void {
+  #runWaiting(): void {
     if (sameSize(this.#placed, this.#wanted)) for (const run of this.#waiting.splice(0)) run();
   }
 }

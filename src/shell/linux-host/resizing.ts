@@ -6,7 +6,7 @@ import { pause } from './pause.ts';
 import { ResizeStages } from './resizeStages.ts';
 import { StandIn } from './standIn.ts';
 
-/** In this time a compositor shows a change. */
+/** Milliseconds in which a compositor shows a change. */
 const twoFrames = 33;
 /** A page that has not drawn itself by then is shown as it is. */
 const patience = 1500;
@@ -16,29 +16,29 @@ interface ResizingGiven {
   page: ClearPage;
   bounds: Rectangle;
   place(bounds: Rectangle): void;
-  /** Asked for a size, the page calls `drawn` when it has drawn itself so. */
+  /** The page answers `size` by `drawn` once it is drawn at that size. */
   tellPage(message: { size: Size } | { isResizing: boolean }): void;
 }
 
 /**
- * Gives a transparent window another size. Its old picture would stand at the
- * new corner until the page has drawn itself, and the pet would jump: meanwhile
- * the window is clear, and a picture stands in at the old place. The page shows
- * only what it has at both sizes then, so that it looks the same as the picture.
+ * Resizes a transparent window without a jump. Until the page is drawn anew, the
+ * window would show the old picture at its new corner. So it shows nothing then,
+ * and a `StandIn` shows the picture at the old place. Meanwhile the page draws
+ * only what it has at both sizes, so that it looks the same as the picture.
  */
 export class Resizing {
   readonly #window: Gtk.Window;
   readonly #page: ClearPage;
   readonly #stages: ResizeStages;
   readonly #tellPage: ResizingGiven['tellPage'];
-  /** As large as the page's last picture. */
+  /** The size of the page's last picture. */
   #pictured: Size;
-  /** The page was asked to draw itself at a size, and has done so. */
+  /** Called when the page is drawn at a new size. */
   #drawn: (size: Size) => void = () => {};
   #standIn: StandIn | undefined;
-  /** The last picture has left the screen: the end of its trace would be taken for the beginning of the next. */
+  /** Settles when the last stand-in has left the screen. The next one has to wait for that. */
   #left: Promise<void> = Promise.resolve();
-  /** Counts the changes, so that the end of an old one is not taken for that of a new one. */
+  /** Counts the steps: the end of an older one no longer matters. */
   #round = 0;
 
   constructor(given: ResizingGiven) {
@@ -88,7 +88,7 @@ export class Resizing {
     } else this.#stages.jumpTo(bounds);
   }
 
-  /** To be called before a hidden window is shown: its old picture would stand at the wrong place. */
+  /** Call it before a hidden window is shown, which would have its old picture at the wrong place. */
   appear(size: Size): void {
     if (sameSize(size, this.#pictured)) return;
     this.#pictured = size;

@@ -1,14 +1,14 @@
 import Gio from 'gi://Gio?version=2.0';
 
-const room = ['--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'];
-const walls = ['--unshare-pid', '--unshare-uts', '--unshare-net', '--die-with-parent'];
+const files = ['--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'];
+const namespaces = ['--unshare-pid', '--unshare-uts', '--unshare-net', '--die-with-parent'];
 
-// Begins with the program: it takes as long as the rest of the start.
-const trial = Gio.Subprocess.new(['bwrap', ...room, ...walls, 'true'], Gio.SubprocessFlags.STDERR_SILENCE);
+// Started as soon as this file is loaded, since it takes as long as the rest of the start.
+const trial = Gio.Subprocess.new(['bwrap', ...files, ...namespaces, 'true'], Gio.SubprocessFlags.STDERR_SILENCE);
 
 /**
- * Whether pages and the processes of plugins can be locked in. Some containers forbid it, and WebKit would end this
- * program there.
+ * Whether pages and the processes of plugins can run in a sandbox. Some containers forbid it, and there WebKit would
+ * end this program if it were told to use one.
  */
 export function canLockIn(): boolean {
   trial.wait(null);

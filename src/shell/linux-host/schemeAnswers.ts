@@ -4,7 +4,7 @@ import Soup from 'gi://Soup?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type { SchemeReply } from './protocol.ts';
 
-/** Answers with a part of the stream, which may be a file of any size. */
+/** Answers with `size` bytes of the stream, which WebKit reads piece by piece. */
 export function answerWith(
   request: WebKit2.URISchemeRequest,
   stream: Gio.InputStream,
@@ -22,7 +22,7 @@ export function answerWith(
   request.finish_with_response(response);
 }
 
-/** Our own pages are the only ones here: they may read pictures back from a canvas. */
+/** Lets any page read pictures back from a canvas: only our own run here. */
 export function answer(request: WebKit2.URISchemeRequest, { status, headers, body }: SchemeReply): void {
   const bytes = new GLib.Bytes(GLib.base64_decode(body ?? ''));
   const stream = Gio.MemoryInputStream.new_from_bytes(bytes);

@@ -6,6 +6,7 @@ const schema = new Secret.Schema('pal.vantrel.key', Secret.SchemaFlags.NONE, {
 });
 const attributes = { application: 'vantrel-pal' };
 
+/** Makes a promise of one of the library's asynchronous calls. */
 const settled = <Answer>(
   start: (done: (source: unknown, result: Gio.AsyncResult) => void) => void,
   finish: (result: Gio.AsyncResult) => Answer,
@@ -22,8 +23,8 @@ const settled = <Answer>(
 
 /**
  * The key that the system's Secret Service keeps for this application. When it
- * keeps none, `fresh` becomes the key. Null while the service is locked, unless
- * the user may be asked to open it.
+ * keeps none, `fresh` is stored. Null while the service is locked, unless the user
+ * may be asked to unlock it.
  */
 export async function readKey(fresh: string, mayAskUser: boolean): Promise<string | null> {
   const service = await settled(
@@ -37,7 +38,7 @@ export async function readKey(fresh: string, mayAskUser: boolean): Promise<strin
     );
     return key;
   };
-  // It may lie in another keyring than the default one.
+  // In all keyrings: it need not lie in the default one.
   const kept = await find();
   if (kept?.get_locked() && !mayAskUser) return null;
   if (!kept) {
@@ -45,7 +46,7 @@ export async function readKey(fresh: string, mayAskUser: boolean): Promise<strin
       (done) => Secret.Collection.for_alias(service, 'default', Secret.CollectionFlags.NONE, null, done),
       (result) => Secret.Collection.for_alias_finish(result),
     );
-    // A locked keyring may hide what it keeps: a second key would make all that the first has sealed unreadable.
+    // A locked keyring may hide an existing key. A second one could not decrypt what the first has encrypted.
     if ((!collection || collection.get_locked()) && !mayAskUser) return null;
     if (collection?.get_locked()) {
       await settled(

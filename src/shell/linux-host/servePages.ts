@@ -17,7 +17,7 @@ const types: Record<string, string> = {
   woff2: 'font/woff2',
 };
 
-/** Answers a page's request with a file of the folder. Names that lead out of it are not found. */
+/** Answers requests of pages with files of the folder, and never with one outside of it. */
 export function servePages(root: string): (request: WebKit2.URISchemeRequest) => void {
   const folder = Gio.File.new_for_path(GLib.canonicalize_filename(root, null));
   return (request) => {

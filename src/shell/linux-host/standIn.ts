@@ -7,22 +7,23 @@ import { paintNow, regionOf } from './drawing.ts';
 import { pause } from './pause.ts';
 import { makeTransparent } from './transparent.ts';
 
-/** The usual time until a compositor shows a change, and the steps in which a slow one gets more. */
+/** Milliseconds until a compositor usually shows a change, and between two looks at the screen after that. */
 const usual = 25;
 const moment = 8;
-/** Not every compositor lets itself be watched. Until one has shown that, it gets all the time it needs. */
+/** The most looks at the screen for each wait. Where it cannot be read, nothing tells when to stop: a few have to do. */
 const moments = { unwatched: 4, watched: 60, leaving: 25 };
+/** Whether changes can be seen by reading the screen. Not every compositor allows it; the first picture shows it. */
 let isWatchable: boolean | undefined;
-/** As much as nobody can see. */
+/** Opacity that nobody can see. */
 const trace = 0.03;
 
-/** What the screen shows at a place, or nothing beyond its edge. */
+/** The colour of a pixel on the screen. Undefined beyond its edge. */
 function colourAt({ x, y }: Point): number[] | undefined {
   const pixel = Gdk.pixbuf_get_from_window(Gdk.get_default_root_window(), x, y, 1, 1);
   return pixel ? [...pixel.get_pixels()].slice(0, 3) : undefined;
 }
 
-/** Whether the screen shows another colour there within so many moments. */
+/** Waits until the pixel has another colour than before, for so many looks at most. */
 async function changes(place: Point, before: number[] | undefined, patience: number): Promise<boolean> {
   for (let left = patience; left > 0; left--) {
     if (colourAt(place)?.some((part, index) => part !== before?.[index])) return true;
@@ -31,7 +32,7 @@ async function changes(place: Point, before: number[] | undefined, patience: num
   return false;
 }
 
-/** A picture of a part of a window, shown where that part is. The mouse does not notice it. */
+/** A picture of a part of a window, in a click-through popup over that part. */
 export class StandIn {
   readonly #popup = new Gtk.Window({ type: Gtk.WindowType.POPUP });
   readonly #corner: Point;
@@ -53,7 +54,7 @@ export class StandIn {
       context.setOperator(cairo.Operator.SOURCE);
       if (picture) Gdk.cairo_set_source_pixbuf(context, picture, 0, 0);
       context.paint();
-      // The corner changes its colour by a trace, which tells when the compositor has come this far.
+      // Changes the colour of the corner by a trace: when the screen shows that, the picture is there.
       context.setOperator(cairo.Operator.OVER);
       context.setSourceRGBA(Number(isDark), Number(isDark), Number(isDark), trace);
       context.rectangle(0, 0, 1 / pixel, 1 / pixel);
@@ -69,7 +70,7 @@ export class StandIn {
     this.#popup.resize(width, height);
     this.#popup.input_shape_combine_region(new cairo.Region());
     this.#popup.show();
-    // At once: until then it shows what was last on the screen there.
+    // Not with the next frame: until then the popup would show whatever the screen had there last.
     paintNow(this.#popup.get_window()!, regionOf({ x: 0, y: 0, width, height }), paint);
   }
 
@@ -88,7 +89,7 @@ export class StandIn {
     this.#popup.move(corner.x, corner.y);
   }
 
-  /** Settles when the picture has left the screen: the end of its trace would be taken for the beginning of the next. */
+  /** Settles when the picture has left the screen. Before that, the next one would take this change for its own trace. */
   async leave(): Promise<void> {
     const corner = toGtk(this.#part);
     const last = colourAt(corner);

@@ -36,7 +36,7 @@ const panel: BusObject = {
   face: 'org.kde.StatusNotifierWatcher',
 };
 
-/** Whether anybody shows icons. */
+/** Whether a panel shows tray icons. */
 export async function hasPanel(): Promise<boolean> {
   const [isThere] = await callMethod<[boolean]>(sessionBus, 'NameHasOwner', new GLib.Variant('(s)', [panel.name]));
   return isThere;
@@ -49,7 +49,7 @@ function readPng(png: string): GdkPixbuf.Pixbuf {
   return GdkPixbuf.Pixbuf.new_from_stream(stream, null).add_alpha(false, 0, 0, 0);
 }
 
-/** The panel wants alpha first. */
+/** Panels expect the alpha channel first. */
 function pictureOf(pixbuf: GdkPixbuf.Pixbuf): Picture {
   const [width, height, stride] = [pixbuf.get_width(), pixbuf.get_height(), pixbuf.get_rowstride()];
   const rgba = pixbuf.get_pixels();
@@ -63,11 +63,11 @@ function pictureOf(pixbuf: GdkPixbuf.Pixbuf): Picture {
 
 export interface TrayEvents {
   clicked(): void;
-  /** An entry of a menu, by their numbers. */
+  /** `menu` is the number of the menu, `entry` the index in it. */
   chosen(menu: number, entry: number): void;
 }
 
-/** The icon in the panel, as the panels of today expect it on the session bus. */
+/** The tray icon. It is an object on the session bus, which the panel reads and calls. */
 export class Tray {
   readonly #events: TrayEvents;
   readonly #menu = Dbusmenu.Server.new(menuPath);
@@ -92,7 +92,7 @@ export class Tray {
     this.#events = events;
     const icon = readPng(state.icon);
     this.IconPixmap = [pictureOf(icon)];
-    // The same picture stands for the application's windows.
+    // Also the icon of the application's windows.
     Gtk.Window.set_default_icon(icon);
     this.update(state);
     this.#item.export(connection, itemPath);
@@ -133,7 +133,7 @@ export class Tray {
     this.#item.unexport();
   }
 
-  /** The user may have the old menu open: its entries are out of sight, but can still be chosen. */
+  /** Keeps the old entries, but hidden: the user may have the old menu open and still choose one. */
   #replaceMenu(menu: number, entries: MenuEntry[]): void {
     const [oldRoot, old] = [this.#root, this.#items];
     this.#menuNumber = menu;
@@ -151,7 +151,7 @@ export class Tray {
   #menuItem(entry: MenuEntry, menu: number, index: number): Dbusmenu.Menuitem {
     const item = Dbusmenu.Menuitem.new();
     if (entry) {
-      // A single underline would mark a key.
+      // A single underscore would mark a shortcut key.
       item.property_set('label', entry.label.replaceAll('_', '__'));
       item.property_set_bool('enabled', entry.enabled);
       item.connect('item-activated', () => this.#events.chosen(menu, index));

@@ -2,11 +2,12 @@ import type Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import type WebKit2 from 'gi://WebKit2?version=4.1';
 
-/** Between two words to the page about it. Each costs as much as a small drawing. */
+/** Between two moves that the page hears of. Each costs as much as a small drawing. */
 const pauseMs = 80;
+/** The bits of all mouse buttons in the state of an event. */
 const buttons = 0x1f00;
 
-/** A page hears less often of a pointer that only wanders over it. Where it comes to rest is always told. */
+/** Drops most moves of a pointer without a pressed button. The page always hears of the last one. */
 export function slowWanderingPointer(view: WebKit2.WebView): void {
   let toldAt = 0;
   let latest: Gdk.Event | undefined;
@@ -29,7 +30,7 @@ export function slowWanderingPointer(view: WebKit2.WebView): void {
     latest = event.copy();
     return true;
   });
-  // Told after them, it would seem to be a new move.
+  // A move that is still held back must not come after these: it would look like a new one.
   for (const later of ['button-press-event', 'leave-notify-event', 'destroy'])
     view.connect(later, () => {
       latest = undefined;

@@ -3,7 +3,7 @@ import type Gtk from 'gi://Gtk?version=3.0';
 import type { Size, WindowOptions } from '../desktop.ts';
 import { toGtk } from './density.ts';
 
-/** Tells the window manager what the user may do with the window. The program may always do it. */
+/** Tells the window manager what the user may do with the window. The program itself always may. */
 export function limitUser(window: Gdk.Window, options: WindowOptions): void {
   const { resizable = true, movable = true, minimizable = true, maximizable = true } = options;
   const { RESIZE, MOVE, MINIMIZE, MAXIMIZE, CLOSE } = Gdk.WMFunction;
@@ -16,7 +16,7 @@ export function limitUser(window: Gdk.Window, options: WindowOptions): void {
   window.set_functions(allowed.reduce((all, [may, one]) => (may ? all | one : all), CLOSE));
 }
 
-/** `size` is in GTK's pixels. On a small screen the program itself may make a window smaller than the user can. */
+/** `size` is in GTK's pixels. It may be below the user's minimum: on a small screen the program makes such windows. */
 export function limitSize(window: Gtk.Window, options: WindowOptions, { width, height }: Size): void {
   const { resizable = true, minWidth = 1, minHeight = 1 } = options;
   const least = toGtk({ x: 0, y: 0, width: minWidth, height: minHeight });
@@ -28,6 +28,6 @@ export function limitSize(window: Gtk.Window, options: WindowOptions, { width, h
   const { MIN_SIZE, MAX_SIZE } = Gdk.WindowHints;
   const limits = resizable ? MIN_SIZE : MIN_SIZE | MAX_SIZE;
   window.set_geometry_hints(null, hints, limits);
-  // GTK itself tells the window manager only later.
+  // GTK would tell the window manager only later.
   window.get_window()?.set_geometry_hints(hints, limits);
 }

@@ -7,10 +7,10 @@ import type { Web } from './web.ts';
 import { HostWindow } from './window.ts';
 import type { Wire } from './wire.ts';
 
-/** By then the process of a page has ended with its window. */
+/** Milliseconds after which the process of a closed window has ended too. */
 const gone = 2000;
 
-/** The windows by the numbers that main gave them. */
+/** All windows, by the ids that main gave them. */
 export class HostWindows {
   readonly #web: Web;
   readonly #main: Wire<MainCalls, HostCalls>;
@@ -48,7 +48,7 @@ export class HostWindows {
       moved: (turn, bounds) => main.tell('windowMoved', id, turn, bounds),
       mapped: () => void (window.level && this.#orderLevels()),
       focused: (focused) => main.tell('windowFocused', id, focused),
-      // What lets the pointer through lies close to what takes it, and would look for it too seldom.
+      // The pointer may go on to a click-through window nearby, which polls it too seldom to notice soon.
       crossed: () => {
         for (const each of this.#windows.values()) each.lookForPointer();
       },
@@ -71,8 +71,8 @@ export class HostWindows {
   }
 
   /**
-   * A window manager has one always-on-top level, and puts the newest window on top of it.
-   * It keeps a window above the one that it belongs to: so the upper level belongs to the lower.
+   * X11 has a single always-on-top level, where the newest window lies on top. But a window manager keeps each window
+   * above its parent: so the lower level becomes the parent of the upper one.
    */
   #orderLevels(): void {
     const all = [...this.#windows.values()];

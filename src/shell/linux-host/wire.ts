@@ -42,7 +42,7 @@ export class Wire<Theirs extends Callable<Theirs>, Ours extends Callable<Ours>> 
     else this.#settle(message as Answer);
   }
 
-  /** The other end is gone: whoever still waits for an answer learns why there will be none. */
+  /** The other end is gone: all calls without an answer are rejected. */
   close(reason: string): void {
     for (const { reject } of this.#waiting.values()) reject(new Error(reason));
     this.#waiting.clear();

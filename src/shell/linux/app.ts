@@ -99,7 +99,7 @@ export class LinuxApp extends Emitter<AppEvents> implements App {
     return isOurs;
   }
 
-  /** Returns whether this instance stays. After an update it quits: the other launch has the new program and its pages. */
+  /** Returns whether this instance stays. After an update it quits, since the other launch brings the new program. */
   #otherCalled(): boolean {
     if (!this.#isQuitting && buildTime() !== this.#builtAt) this.quit();
     if (!this.#isQuitting) this.emit('second-instance');

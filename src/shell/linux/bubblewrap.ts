@@ -3,7 +3,7 @@ import { systemTimeZone } from './timeZone.ts';
 
 const readable = (path: string) => ['--ro-bind', path, path];
 
-/** When the session ends, every process gets these signals. They would kill bwrap, and with it a program that still has work to finish. */
+/** Every process gets these signals when the session ends. They would kill bwrap, and a program with work to finish. */
 const ignoreSignals = `trap '' HUP INT TERM; exec bwrap "$@"`;
 
 /** The program gets no network, sees no other process, and can only read these files and the system's own programs. */

@@ -60,7 +60,7 @@ export class MemoryWindows implements Windows {
     });
   }
 
-  /** When a window goes, the focus falls to the one that had it before. Windows without a place in the taskbar are skipped. */
+  /** Gives the focus of a window that goes to the one that had it before. Those without a place in the taskbar are skipped. */
   passFocusOn(from: MemoryWindow): void {
     if (!this.hasFocus(from)) return;
     this.setFocus(this.#order.findLast((one) => one !== from && one.isVisible() && !one.options.skipTaskbar));

@@ -1,4 +1,4 @@
-/** Runs in the bridge's world before the bridge, and gives it the way to main. */
+/** Runs before the bridge, in the same isolated world, and gives it `vantrelHost` to reach main. */
 
 import './ownPixels.ts';
 import { PageCalls } from '../../../shared/pageCalls.ts';
@@ -27,7 +27,7 @@ const vantrelHost: VantrelHost = {
   expose: (name, functions) => void crossing.call('expose', name, functions),
 };
 
-/** The page learns the names, the paths stay here. */
+/** The page learns only the names of the files. Their paths stay in this world. */
 function startDrag(dragged: string[]): void {
   const names = dragged.map((path) => path.slice(path.lastIndexOf('/') + 1));
   files.start(names);
@@ -48,10 +48,10 @@ function receive(message: ToPage): void {
 
 let expected: { width: number; height: number } | undefined;
 
-/** What is left of a pixel when a window is enlarged may count as one more. */
+/** In a zoomed page the size may differ by a pixel, from rounding. */
 const isAbout = (length: number, wanted: number) => Math.abs(length - wanted) <= 1;
 
-/** The first frame of a new size is on its way when the second begins. */
+/** Reports when the page is drawn at this size: the first frame is on its way when the second begins. */
 function expect(size: { width: number; height: number }): void {
   expected = size;
   const look = (): void => {

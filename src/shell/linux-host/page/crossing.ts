@@ -1,7 +1,7 @@
 import type { DraggedFiles } from './draggedFiles.ts';
 import { Meeting, type WorldName } from './meeting.ts';
 
-type Anything = (...args: unknown[]) => unknown;
+type AnyFunction = (...args: unknown[]) => unknown;
 
 type Counterpart = ['function' | 'promise' | 'file', number] | ['undefined'];
 type Outcome = { returned?: unknown } | { thrown: string };
@@ -23,9 +23,9 @@ export class Crossing {
   readonly #meeting: Meeting;
   readonly #files: DraggedFiles;
   #lastId = 0;
-  readonly #given: Map<string | number, Anything>;
-  readonly #ids = new WeakMap<Anything, number>();
-  readonly #taken = new Map<number, WeakRef<Anything>>();
+  readonly #offered: Map<string | number, AnyFunction>;
+  readonly #ids = new WeakMap<AnyFunction, number>();
+  readonly #taken = new Map<number, WeakRef<AnyFunction>>();
   readonly #awaited = new Map<number, PromiseWithResolvers<unknown>>();
   readonly #unused = new FinalizationRegistry<number>((id) => this.#forget(id));
   #outcome: Outcome | undefined;
@@ -33,12 +33,12 @@ export class Crossing {
   /** `offered`: what the other world may call by name. */
   constructor(own: WorldName, files: DraggedFiles, offered: Record<string, (...args: never[]) => unknown>) {
     this.#files = files;
-    this.#given = new Map(Object.entries(offered as Record<string, Anything>));
+    this.#offered = new Map(Object.entries(offered as Record<string, AnyFunction>));
     this.#meeting = new Meeting(own);
     this.#meeting.open((text) => this.#receive(text));
   }
 
-  /** Answers at once, like any function. */
+  /** Returns or throws what the function in the other world does. */
   call(callee: string | number, ...args: unknown[]): unknown {
     this.#post({ call: callee, args });
     const outcome = this.#outcome;
@@ -54,14 +54,14 @@ export class Crossing {
   #receive(text: string): void {
     const message = JSON.parse(text, (_, value) => this.#unpack(value)) as Message;
     if ('call' in message) this.#answer(message.call, message.args);
-    else if ('forgotten' in message) this.#given.delete(message.forgotten);
+    else if ('forgotten' in message) this.#offered.delete(message.forgotten);
     else if ('settled' in message) this.#settle(message.settled, message.value, message.error);
     else this.#outcome = message;
   }
 
   #answer(callee: string | number, args: unknown[]): void {
     try {
-      const returned = this.#given.get(callee)?.(...args);
+      const returned = this.#offered.get(callee)?.(...args);
       this.#post({ returned });
     } catch (error) {
       this.#post({ thrown: messageOf(error) });
@@ -82,16 +82,16 @@ export class Crossing {
 
   #counterpartOf(value: unknown): Counterpart | undefined {
     if (value === undefined) return ['undefined'];
-    if (typeof value === 'function') return ['function', this.#idOf(value as Anything)];
+    if (typeof value === 'function') return ['function', this.#idOf(value as AnyFunction)];
     if (value instanceof Promise) return ['promise', this.#follow(value)];
     if (value instanceof File) return ['file', this.#files.numberOf(value)];
     return undefined;
   }
 
-  #idOf(own: Anything): number {
+  #idOf(own: AnyFunction): number {
     const id = this.#ids.get(own) ?? ++this.#lastId;
     this.#ids.set(own, id);
-    this.#given.set(id, own);
+    this.#offered.set(id, own);
     return id;
   }
 
@@ -115,7 +115,7 @@ export class Crossing {
     return awaited.promise;
   }
 
-  #take(id: number): Anything {
+  #take(id: number): AnyFunction {
     const known = this.#taken.get(id)?.deref();
     if (known) return known;
     const counterpart = Object.freeze((...args: unknown[]) => this.call(id, ...args));
@@ -124,7 +124,7 @@ export class Crossing {
     return counterpart;
   }
 
-  /** Nobody here holds the counterpart any more, unless the function came across again meanwhile. */
+  /** The counterpart was garbage-collected. If the function has come across again, there is a new one. */
   #forget(id: number): void {
     if (this.#taken.get(id)?.deref()) return;
     this.#taken.delete(id);

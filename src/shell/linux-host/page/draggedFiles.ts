@@ -2,7 +2,7 @@
 export class DraggedFiles {
   readonly #numbers = new WeakMap<File, number>();
   #files: File[] = [];
-  /** Numbers go on from drag to drag, so that a file of an earlier one is not taken for another. */
+  /** The first number of this drag. They go on from drag to drag, so that no file is taken for one of an earlier drag. */
   #before = 0;
 
   get all(): readonly File[] {
@@ -15,7 +15,7 @@ export class DraggedFiles {
     this.recognise(this.#files);
   }
 
-  /** Other objects for the same files, in the same order. */
+  /** Gives other objects for the same files the same numbers. They come in the same order. */
   recognise(files: Iterable<File>): void {
     let number = this.#before;
     for (const file of files) this.#numbers.set(file, number++);

@@ -1,8 +1,8 @@
 import type { DraggedFiles } from './draggedFiles.ts';
 
 /**
- * The system's drag events carry no files. The page gets them again, with files
- * that have names and nothing else.
+ * WebKit's drag events carry no files here. The page gets each event again, with
+ * empty files that have the right names.
  */
 export function passOnFileDrags(files: DraggedFiles): void {
   const again = (event: DragEvent): void => {
@@ -18,7 +18,7 @@ export function passOnFileDrags(files: DraggedFiles): void {
     if (!accepted) return;
     event.preventDefault();
     if (!event.dataTransfer) return;
-    // In a Wayland session X programs may only copy. The file is put away all the same.
+    // In a Wayland session X programs may only copy. The pet then moves the file all the same.
     const mayMove = /move|all/i.test(event.dataTransfer.effectAllowed);
     event.dataTransfer.dropEffect = mayMove ? 'move' : 'copy';
   };

@@ -9,10 +9,13 @@ import type { PointerPlace } from '../../../shared/pageMessages.ts';
 const entering = ['pointerover', 'pointerenter', 'mouseover', 'mouseenter'];
 const leaving = ['pointerout', 'pointerleave', 'mouseout', 'mouseleave'];
 
-/** What the page believes to be under the pointer. */
+/** The element that is under the pointer, as far as the page has heard. */
 let under: Element | null = null;
 let forwarding = false;
-/** The system greets the page anew when it gives the pointer back; the page never saw it go. */
+/**
+ * Set when the window takes the pointer again, until its first move. WebKit reports then that the pointer has entered,
+ * which the page must not hear: it never saw it leave.
+ */
 let returning = false;
 
 const pathOf = (element: Element | null): Element[] => {

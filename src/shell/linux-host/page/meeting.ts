@@ -1,7 +1,7 @@
 /**
- * A page has two worlds, its own and its bridge's, with separate objects and a
- * start in random order. Both start before the first script of the page, so they
- * can agree unseen on a place where they exchange texts from then on.
+ * A page has two worlds, its own and its bridge's, with separate objects. They
+ * start in random order, but before the first script of the page: so they can
+ * agree unseen on a node that only they know, and exchange texts by its events.
  */
 
 export type WorldName = 'page' | 'bridge';
@@ -17,14 +17,14 @@ export class Meeting {
     this.#own = own;
   }
 
-  /** What is sent before the worlds have met arrives when they do. */
+  /** Messages from before the worlds have met arrive when they do. */
   send(message: string): void {
     const other: WorldName = this.#own === 'page' ? 'bridge' : 'page';
     if (this.#place) this.#place.dispatchEvent(new CustomEvent(other, { detail: message }));
     else this.#early.push(message);
   }
 
-  /** The first world waits for the greeting of the second, which brings the place along. */
+  /** The first world waits for the greeting of the second, which brings the node along. */
   open(receive: (message: string) => void): void {
     const listen = (place: EventTarget) =>
       place.addEventListener(this.#own, (event) => receive((event as CustomEvent<string>).detail));

@@ -1,6 +1,6 @@
 /**
- * WebKit enlarges a page without a word to it, and goes on telling in the desktop's pixels where the pointer is on the
- * screen and how large that is. Each world of a page has it in the page's own pixels from here on.
+ * In a zoomed page WebKit gives the place of the pointer on the screen, and the size of the screen, in the pixels of the
+ * desktop. This converts them to the pixels of the page. Each of the page's two worlds needs it.
  */
 
 import { scaleVariables } from '../../../shared/pageMessages.ts';
@@ -27,8 +27,8 @@ function change<Owner extends object>(
   }
 }
 
-// An event that was made in the page says what it was told to say.
+// Events that scripts have made are in the right pixels already.
 change(MouseEvent.prototype, ['screenX', 'screenY'], (place, event) => (event.isTrusted ? place / zoom() : place));
 change(Screen.prototype, ['width', 'height', 'availWidth', 'availHeight'], (length) => Math.round(length / zoom()));
-// Some versions of WebKit count their zoom in, and some do not.
+// Some versions of WebKit include the zoom, and some do not.
 change(window, ['devicePixelRatio'], () => told(scaleVariables.pixelRatio));
