@@ -13,14 +13,7 @@ import type { AppWindow } from './harness/window.ts';
 
 const run = promisify(execFile);
 
-/** Opens the settings at "Agent Linking". */
-async function openLinking(pet: Pet): Promise<AppWindow> {
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
-  await settings.click('Agent Linking');
-  return settings;
-}
+const openLinking = (pet: Pet) => pet.openSettings('Plugin Center', 'Agent Linking');
 
 const confirm = 1;
 

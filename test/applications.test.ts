@@ -27,10 +27,7 @@ function openApplication(pet: Pet, application: ApplicationRuntimeId): EventWrit
 
 /** Opens the settings at "App Linking" and enables these applications, which are off for a new user. */
 async function openLinking(pet: Pet, ...names: string[]) {
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
-  await settings.click('App Linking');
+  const settings = await pet.openSettings('Plugin Center', 'App Linking');
   for (const name of names) await turn(settings, 'on', name);
   return settings;
 }

@@ -45,10 +45,7 @@ test('the pet takes part in downloads, however they end, and in visits to a site
   const site = await startSite();
   const pet = await startPet({ environment: { VANTREL_E2E_BROWSER_APP_PATH: madeUpChrome() } });
   const inUserData = (name: string) => join(pet.screen.userData, name);
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
-  await settings.click('App Linking');
+  const settings = await pet.openSettings('Plugin Center', 'App Linking');
   await turn(settings, 'on', 'Chrome / Edge Linking');
   await settings.click('Prepare bridge and extension');
   await settings.see(/Local bridge installed$/);

@@ -1,16 +1,12 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ConversationListPage, MessagePage } from '../src/shared/conversation.ts';
-import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { startPet } from './harness/pet.ts';
+import { startChattyPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
 test('a word said in an encrypted chat stands in no file, whoever repeats it, and is remembered', async () => {
   const word = 'Zwetschgenmus绒毛';
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
-  const pet = await startPet({ environment: { VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChattyPet();
   await pet.chooseInTray('Conversation Center…');
   const center = await pet.window('chat');
   await until('the chat to start', () => page.evaluate('api.isConversationAvailable()'));

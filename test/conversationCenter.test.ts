@@ -1,21 +1,17 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { startFakeProvider } from './fakes/provider.ts';
-import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
+import { expect, test } from 'vitest';
+import { type Pet, type PetOptions, startChattyPet } from './harness/pet.ts';
 import { newFocus, textsNow } from './harness/senses.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
 
 async function startChat(environment: PetOptions['environment'] = {}) {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
   // Wide enough that the pet's bubble, which repeats each reply, does not cover the window.
   const screen = { width: 1920, height: 1080 };
-  const pet = await startPet({ screen, environment: { ...environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
-  const page = await pet.window('pet');
-  await until('the chat to start', () => page.evaluate('api.isConversationAvailable()'));
-  return { provider, pet, page };
+  const chatty = await startChattyPet({ screen, environment });
+  await until('the chat to start', () => chatty.page.evaluate('api.isConversationAvailable()'));
+  return chatty;
 }
 
 async function openCenter(pet: Pet): Promise<AppWindow> {

@@ -10,9 +10,7 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   const dsh = await prepareDsh();
   const pet = await startPet({ environment: dsh.environment });
   const desktop = await pet.window('pet');
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
+  const settings = await pet.openSettings('Plugin Center');
   // The small pet uses the pictures of this plugin, and gets them while it is off.
   await settings.click('Native Pets');
   // The plugin cards move down when this appears above them.

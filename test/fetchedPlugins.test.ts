@@ -59,10 +59,7 @@ const trusting = { NODE_EXTRA_CA_CERTS: server.certificate };
 async function startSmall(options: PetOptions = {}) {
   const pet = await startPet({ ...options, program, environment: { ...options.environment, ...trusting } });
   const openCenter = async (tab = 'Built-in Features') => {
-    await pet.chooseInTray('Settings…');
-    const settings = await pet.window('settings');
-    await settings.click('Plugin Center');
-    await settings.click(tab);
+    const settings = await pet.openSettings('Plugin Center', tab);
     /** Presses a button on a plugin's card and waits for the result. */
     const press = async (action: string, name: string, done: string) => {
       await settings.click(`${action}: ${name}`);
@@ -190,10 +187,7 @@ test('an agent that is linked is heard again after its plugin was off', async ()
 
 test('whoever comes from a build without keys gets back what was in use and nothing else, whatever the network does', async () => {
   const old = await startPet({ environment: trusting });
-  await old.chooseInTray('Settings…');
-  const before = await old.window('settings');
-  await before.click('Plugin Center');
-  await before.click('Built-in Features');
+  const before = await old.openSettings('Plugin Center', 'Built-in Features');
   for (const name of ['Interaction Packs', 'WeChat Experiment']) await turn(before, 'off', name);
   const read = (settings: AppWindow) => settings.evaluate<PluginCenterOverview>('api.getPluginCenterOverview()');
   const usedIn = ({ items }: PluginCenterOverview) =>
@@ -216,8 +210,7 @@ test('whoever comes from a build without keys gets back what was in use and noth
   expect(await pet.quit()).toBe(0);
   server.misbehave = undefined;
   await pet.start();
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await until('all that was in use', async () => usedIn(await read(settings)).length === used.length, {
     patience: 150_000,
   });

@@ -15,8 +15,7 @@ import { until } from './harness/until.ts';
 
 test('what the user chooses is there at once everywhere, and again at the next start', async () => {
   const pet = await startPet();
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   expect((await settings.report()).title).toBe('Vantrel Pal · Settings');
   const page = await pet.window('pet');
   await page.evaluate('void api.onPetNameChanged((name) => { document.title = name })');

@@ -8,10 +8,7 @@ test('the user makes each character the pet of Codex, sees it there, takes its p
   const before = '# mine\n[tui]\npet = "custom:own"\n';
   const pet = await startPet({ userData: { [`${codex}/config.toml`]: before } });
   const config = () => readFileSync(join(pet.screen.userData, codex, 'config.toml'), 'utf8');
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
-  await settings.click('Native Pets');
+  const settings = await pet.openSettings('Plugin Center', 'Native Pets');
   await settings.see(/^BrindelPet/);
 
   await pet.answerDialog(0);

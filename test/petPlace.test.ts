@@ -93,8 +93,7 @@ test('the pet grows with the scale of the display, and is dragged, clicked and s
 
 test('settings that are open stay on the screen when its scale changes', async () => {
   const pet = await startPet({ screen: { width: 1920, height: 1080 } });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await pet.screen.setScale(1.5);
   await until('the settings to fit', async () => {
     const { x, y, width, height } = await settings.bounds();

@@ -1,34 +1,23 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { startFakeProvider } from './fakes/provider.ts';
+import { expect, test } from 'vitest';
 import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { type Pet, startPet } from './harness/pet.ts';
+import { type Pet, startChattyPet, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
-async function openCenter(pet: Pet): Promise<AppWindow> {
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Plugin Center');
-  await settings.click('Built-in Features');
-  return settings;
-}
+const openCenter = (pet: Pet) => pet.openSettings('Plugin Center', 'Built-in Features');
 
 /** Starts a pet with a movable clock and a fake model provider. */
 async function startChatty() {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
   const time = new OtherTime();
-  const pet = await startPet({ environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
-  return { pet, time, provider };
+  return { time, ...(await startChattyPet({ environment: time.environment })) };
 }
 
 const launcher = { css: '.dock-launcher' };
 
 test('chat that is off is gone from every window and reminders still come; on again, it is back in the open ones', async () => {
-  const { pet, time, provider } = await startChatty();
-  let page = await pet.window('pet');
+  const { pet, time, provider, ...windows } = await startChatty();
+  let { page } = windows;
   await page.see(launcher);
   let settings = await openCenter(pet);
   // The WeChat plugin depends on the chat.
@@ -74,8 +63,7 @@ test('chat that is off is gone from every window and reminders still come; on ag
 });
 
 test('without reminders and check-ins the pet chats and answers taps, and reminds again when asked to', async () => {
-  const { pet, provider } = await startChatty();
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChatty();
   const settings = await openCenter(pet);
   await turn(settings, 'off', 'Personal Reminders');
   await turn(settings, 'off', 'Proactive Companion');

@@ -32,8 +32,7 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
     },
   });
   const page = await pet.window('pet');
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await settings.evaluate(`api.testAndActivateProvider({ id: 'glm', apiKey: 'sk-any' })`);
 
   time.set(1, '08:00');
@@ -81,8 +80,7 @@ test('nothing comes to a pet that is busy, and a hidden one comes back for a che
   await pet.hand.key('Escape');
   await page.miss({ css: '.dock input' });
 
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await pet.chooseInTray('Show / Hide Pet');
   await until('the pet to be gone', async () => !(await page.report()).visible);
   await settings.click('Daily Check-ins');

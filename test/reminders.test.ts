@@ -1,35 +1,20 @@
 import { isDeepStrictEqual } from 'node:util';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ReminderListItem } from '../src/shared/reminders.ts';
-import { startFakeProvider } from './fakes/provider.ts';
 import { drag } from './harness/fileDrop.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { type Pet, type PetOptions, startPet } from './harness/pet.ts';
+import { type PetOptions, startChattyPet } from './harness/pet.ts';
 import { startSession } from './harness/session.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 const minuteMs = 60_000;
 
 /** Starts a pet with a movable clock and a fake model provider. */
 async function startReminding(options: PetOptions = {}) {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
   const time = new OtherTime();
-  const pet = await startPet({
-    ...options,
-    environment: { ...time.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url },
-  });
-  return { pet, time, provider, page: await pet.window('pet') };
-}
-
-async function openReminders(pet: Pet, settings: string, tab: string): Promise<AppWindow> {
-  await pet.chooseInTray(settings);
-  const window = await pet.window('settings');
-  await window.click(tab);
-  return window;
+  return { time, ...(await startChattyPet({ ...options, environment: time.environment })) };
 }
 
 const field = (name: string) => ({ css: `[name="${name}"]` });
@@ -128,7 +113,7 @@ test.each([
 ])('"Done" has one place on all reminders, and what repeats is ended by two clicks (%s)', async (edge, place) => {
   const { pet, time, page } = await startReminding();
   expect((await drag(page, place as [number, number])).state).toMatchObject({ edge });
-  const settings = await openReminders(pet, 'Settings…', 'My Reminders');
+  const settings = await pet.openSettings('My Reminders');
   await settings.evaluate(`(async () => {
     const soon = new Date(Date.now() + 120_000);
     const time = soon.toTimeString().slice(0, 5);
@@ -158,8 +143,7 @@ test('in the conversation center a long message that only mentions reminders is 
   const { pet, time, provider, page } = await startReminding({
     screen: { width: 1920, height: 1080 },
   });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await settings.evaluate(`api.setLanguagePreference('zh')`);
   await pet.chooseInTray('对话中心…');
   const center = await pet.window('chat');
@@ -199,7 +183,7 @@ test('in the conversation center a long message that only mentions reminders is 
 
 test('the settings add, change, end and forget reminders, and say what is wrong', async () => {
   const { pet } = await startReminding({ screen: { width: 1920, height: 1080 } });
-  const settings = await openReminders(pet, 'Settings…', 'My Reminders');
+  const settings = await pet.openSettings('My Reminders');
   await settings.see(/^No personal reminders yet/);
   await settings.click('Add reminder');
   await settings.fill(field('text'), 'Water the plants');

@@ -68,8 +68,7 @@ const hear = (settings: AppWindow, words: string) =>
 test('the keyboard alone reaches every control and is always seen, and a new language changes every word', async () => {
   // Text at twice its size leaves the least room, so most controls have to be scrolled to.
   const pet = await startPet({ environment: { GDK_DPI_SCALE: '2' } });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   const nextFocus = () =>
     until('the focus to be seen', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
   /** Tabs through all controls of each page, and returns all texts. */
@@ -119,8 +118,7 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
 
 test('each character keeps the name it was given, and what cannot be stored says so and stays as it was', async () => {
   const pet = await startPet({ home: { '.config/autostart': 'A file where a folder should be' } });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   const name = { css: '#settings-panel-pet .saved-field input' };
   const config = () => settings.evaluate<PublicConfig>('api.getConfig()');
 
@@ -162,14 +160,8 @@ test('each character keeps the name it was given, and what cannot be stored says
 
 test('the history is saved, put aside and cleared as the user says, and a question that is declined changes nothing', async () => {
   const pet = await startPet();
-  const openHistory = async () => {
-    await pet.chooseInTray('Settings…');
-    const window = await pet.window('settings');
-    await window.click('Chat & History');
-    return window;
-  };
   const [decline, confirm] = [0, 1];
-  let settings = await openHistory();
+  let settings = await pet.openSettings('Chat & History');
   await settings.click('Enable encrypted local history');
   await settings.see('Encrypted on this device');
 
@@ -178,7 +170,7 @@ test('the history is saved, put aside and cleared as the user says, and a questi
   const keyring = Number(execFileSync('pgrep', ['-P', String(process.pid), 'gnome-keyring']));
   process.kill(keyring, 'SIGSTOP');
   await pet.start();
-  settings = await openHistory();
+  settings = await pet.openSettings('Chat & History');
   await settings.see('—');
   expect(await settings.evaluate(`document.querySelector('.feedback').textContent`)).toBe('');
   process.kill(keyring, 'SIGCONT');
@@ -200,9 +192,7 @@ test('the history is saved, put aside and cleared as the user says, and a questi
 
 test('without a secret store nothing secret is kept, and the settings say why', async () => {
   const pet = await startPet({ screen: { secrets: false } });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('Model Service');
+  const settings = await pet.openSettings('Model Service');
   await settings.fill({ css: 'input[type="password"]' }, 'sk-any');
   await settings.click('Save key only');
   await settings.see(/^✗ The secure storage of this system is unavailable/);

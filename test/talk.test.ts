@@ -4,16 +4,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { lockKeyring, startPrompter, unlockKeyring } from './harness/keyring.ts';
-import { type Pet, startPet } from './harness/pet.ts';
+import { type Pet, startChattyPet, startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 import type { AppWindow } from './harness/window.ts';
-
-async function startTalk(): Promise<{ pet: Pet; provider: FakeProvider }> {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
-  const pet = await startPet({ environment: { VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url } });
-  return { pet, provider };
-}
 
 /** Opens the composer with the keyboard alone, after it has folded. */
 async function openComposer(pet: Pet): Promise<void> {
@@ -44,8 +37,7 @@ async function say(pet: Pet, text: string): Promise<void> {
 }
 
 test('a long reply goes back to its first line when it is complete, in a bubble as wide as its lines', async () => {
-  const { pet, provider } = await startTalk();
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChattyPet();
   await pet.hand.move({ x: 5, y: 5 });
   provider.reply = { text: Array.from({ length: 40 }, (_, number) => `Sentence number ${number}. `), pauseMs: 10 };
   await say(pet, 'Tell me everything');
@@ -66,8 +58,7 @@ test('a long reply goes back to its first line when it is complete, in a bubble 
 const lastWords = ({ requests }: FakeProvider) => requests.at(-1)?.body.messages.at(-1)?.content;
 
 test('whoever types to the pet is answered word by word, can stop it, and goes on', async () => {
-  const { pet, provider } = await startTalk();
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChattyPet();
   let isHeard = false;
   function* story() {
     yield 'Once upon ';
@@ -107,8 +98,7 @@ test('whoever types to the pet is answered word by word, can stop it, and goes o
 });
 
 test('what is typed while a reply runs stays in the field, and goes out when its writer says so', async () => {
-  const { pet, provider } = await startTalk();
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChattyPet();
   const stands = (window: AppWindow, text: string) =>
     until(`"${text}" to stand there`, () =>
       window.evaluate(`document.querySelector('.dock input, .composer textarea')?.value === '${text}'`),
@@ -139,8 +129,7 @@ test('what is typed while a reply runs stays in the field, and goes out when its
 });
 
 test('the pet says what keeps it from answering, and answers as soon as it can', async () => {
-  const { pet, provider } = await startTalk();
-  const page = await pet.window('pet');
+  const { pet, page, provider } = await startChattyPet();
   for (const [reply, words] of [
     [{ status: 401 }, /^😖 Invalid API key or insufficient permission/],
     [{ status: 429 }, /^😖 .*your quota\/balance is used up/],
@@ -156,9 +145,8 @@ test('the pet says what keeps it from answering, and answers as soon as it can',
 });
 
 test('nothing is written before the user was asked; then the talk goes on where it was', async () => {
-  const { pet, provider } = await startTalk();
+  const { pet, page, provider } = await startChattyPet();
   const { userData } = pet.screen;
-  const page = await pet.window('pet');
   provider.reply = { text: ['Nice to meet you'] };
   await say(pet, 'I am called Zephyrine');
   await page.see('Nice to meet you');
@@ -218,8 +206,7 @@ test('a key in a locked keyring is no missing key: the text waits, and goes out 
       VANTREL_TEST_PROVIDER_URL: provider.url,
     },
   });
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   await settings.evaluate(`api.testAndActivateProvider({ id: 'glm', apiKey: 'sk-any' })`);
   await pet.quit();
 

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { ilinkPaired, startFakeIlink } from './fakes/ilink.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { type Pet, startPet } from './harness/pet.ts';
+import { startPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
 /** Starts a pet with a fake model provider and a fake WeChat. */
@@ -22,16 +22,9 @@ async function startReachablePet() {
   return { pet, provider, ilink, phone };
 }
 
-async function openWechat(pet: Pet) {
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
-  await settings.click('WeChat Chat');
-  return settings;
-}
-
 test('a user pairs the pet with WeChat, has one answer to each question, and ends it again', async () => {
   const { pet, ilink, phone } = await startReachablePet();
-  const settings = await openWechat(pet);
+  const settings = await pet.openSettings('WeChat Chat');
   await settings.see('Not connected');
   await settings.click(/^I have read and accept/);
   await settings.click('Generate QR code');
@@ -66,7 +59,7 @@ test('a user pairs the pet with WeChat, has one answer to each question, and end
 test('paired with the keyboard alone, the pet outlives a lost network and its own end in the middle of a talk', async () => {
   const { pet, provider, ilink, phone } = await startReachablePet();
   ilink.holdMs = 1000;
-  const settings = await openWechat(pet);
+  const settings = await pet.openSettings('WeChat Chat');
   await settings.see('Not connected');
   const goTo = (name: string) =>
     until(`the focus on "${name}"`, async () => {

@@ -1,22 +1,13 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { startFakeProvider } from './fakes/provider.ts';
+import { expect, test } from 'vitest';
 import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { startPet } from './harness/pet.ts';
+import { startChattyPet } from './harness/pet.ts';
 import { until } from './harness/until.ts';
 
 test('with its plugins switched off as a whole, the pet talks, plays and reminds as ever', async () => {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
   const time = new OtherTime();
-  const pet = await startPet({
-    environment: {
-      ...time.environment,
-      VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url,
-      VANTREL_PLUGIN_REGISTRY_V0: '0',
-    },
-  });
-  const page = await pet.window('pet');
+  const environment = { ...time.environment, VANTREL_PLUGIN_REGISTRY_V0: '0' };
+  const { pet, page, provider } = await startChattyPet({ environment });
   provider.reply = { text: ['Here I am'] };
   await say(pet, page, 'Hello?');
   await page.see('Here I am');
@@ -35,7 +26,6 @@ test('with its plugins switched off as a whole, the pet talks, plays and reminds
   await pet.hand.release('middle');
   await untilAtRest(page);
 
-  await pet.chooseInTray('Settings…');
-  const settings = await pet.window('settings');
+  const settings = await pet.openSettings();
   expect(await settings.evaluate('api.getPluginCenterOverview()')).toMatchObject({ enabled: false, items: [] });
 });

@@ -21,8 +21,7 @@ async function withCodex(measure: (subject: Subject, link: () => Promise<void>) 
   try {
     await subject.start();
     return await measure(subject, async () => {
-      await subject.pet.chooseInTray('Settings…');
-      const settings = await subject.pet.window('settings');
+      const settings = await subject.pet.openSettings();
       const linked = await settings.evaluate<boolean>(`api.installAgentRuntime('codex').then(({ ok }) => ok)`);
       if (!linked) throw new Error('Codex cannot be linked');
       await settings.evaluate('setTimeout(() => window.close())');

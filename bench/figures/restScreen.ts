@@ -14,8 +14,7 @@ async function atRest(sceneId: string, measure: (pet: Pet, pressedAt: number) =>
     await pet.hush();
     // The first key of a new keyboard makes the desktop bind its shortcuts again, and it would miss the next ones.
     await pet.hand.key('Shift_L');
-    await pet.chooseInTray('Settings…');
-    const settings = await pet.window('settings');
+    const settings = await pet.openSettings();
     const preferences = { mode: 'fixed', fixedSceneId: sceneId, enabledSceneIds: [sceneId] };
     await settings.evaluate(`api.setRestScreenPreferences(${JSON.stringify(preferences)})`);
     const pressedAt = performance.now();

@@ -146,6 +146,14 @@ export class Pet {
     await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
   }
 
+  /** Opens the settings from the tray, and clicks these tabs one after the other. */
+  async openSettings(...tabs: string[]): Promise<AppWindow> {
+    await this.chooseInTray('Settings…');
+    const settings = await this.window('settings');
+    for (const tab of tabs) await settings.click(tab);
+    return settings;
+  }
+
   /** Chooses an item of the open context menu, with the keyboard. */
   async chooseInMenu(label: string): Promise<void> {
     const labels = await until(`"${label}" in the menu`, async () => {

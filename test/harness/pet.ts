@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { type ScreenOptions, startVirtualScreen, VirtualScreen } from '../../scripts/virtualScreen.mjs';
+import { startFakeProvider } from '../fakes/provider.ts';
 import { Pet } from './application.ts';
 
 export { Pet };
@@ -37,6 +38,15 @@ export async function startPet(options: PetOptions = {}): Promise<Pet> {
   await pet.start();
   if (!options.speaks) await pet.hush();
   return pet;
+}
+
+/** Starts the application with a fake model provider, so that the pet can chat. */
+export async function startChattyPet(options: PetOptions = {}) {
+  const provider = await startFakeProvider();
+  onTestFinished(() => provider.close());
+  const environment = { ...options.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url };
+  const pet = await startPet({ ...options, environment });
+  return { pet, page: await pet.window('pet'), provider };
 }
 
 const startScreen = (density: number, { width = 1280, height = 800, ...options }: ScreenOptions = {}) =>
