@@ -3,6 +3,7 @@
 import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { readLines } from '../shared/lines.ts';
+import { messageOf } from '../shared/messageOf.ts';
 import type { Desktop, DesktopWindow, PowerEvents } from './desktop.ts';
 import { type DialogAnswer, type MenuName, Witness } from './witness.ts';
 
@@ -90,8 +91,8 @@ export function withDriver(desktop: Desktop, facts: DriverFacts): Desktop {
       if (!method) return { jsonrpc: '2.0', id, error: { code: -32601, message: `There is no method ${call.method}` } };
       return { jsonrpc: '2.0', id, result: (await method(call.params ?? {})) ?? null };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      return { jsonrpc: '2.0', id, error: { code: error instanceof SyntaxError ? -32700 : -32000, message } };
+      const code = error instanceof SyntaxError ? -32700 : -32000;
+      return { jsonrpc: '2.0', id, error: { code, message: messageOf(error) } };
     }
   }
 

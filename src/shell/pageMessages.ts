@@ -1,4 +1,5 @@
 import type { Off } from '../shared/emitter.ts';
+import { messageOf } from '../shared/messageOf.ts';
 import type { ConsoleLevel, FromPage, ToPage } from '../shared/pageMessages.ts';
 import type { Ipc, MessageEvent, Page } from './desktop.ts';
 
@@ -55,7 +56,7 @@ export class PageMessages implements Ipc {
       if (!handler) throw new Error(`Nobody answers "${channel}"`);
       tell({ answer, value: await handler(event, ...args) });
     } catch (error) {
-      tell({ answer, error: error instanceof Error ? error.message : String(error) });
+      tell({ answer, error: messageOf(error) });
     }
   }
 

@@ -1,5 +1,6 @@
 import Gio from 'gi://Gio?version=2.0';
 import type GLib from 'gi://GLib?version=2.0';
+import { promised } from './promised.ts';
 
 type BusName = 'session' | 'system';
 
@@ -27,15 +28,10 @@ const connections = new Map<BusName, Promise<Gio.DBusConnection>>();
 export function connect(bus: BusName): Promise<Gio.DBusConnection> {
   const connection =
     connections.get(bus) ??
-    new Promise<Gio.DBusConnection>((resolve, reject) => {
-      Gio.bus_get(types[bus], null, (_, result) => {
-        try {
-          resolve(Gio.bus_get_finish(result));
-        } catch (error) {
-          reject(error);
-        }
-      });
-    });
+    promised(
+      (done) => Gio.bus_get(types[bus], null, done),
+      (result) => Gio.bus_get_finish(result),
+    );
   connections.set(bus, connection);
   return connection;
 }
@@ -47,15 +43,11 @@ export async function callMethod<Answer extends unknown[]>(
   args: GLib.Variant | null = null,
 ): Promise<Answer> {
   const connection = await connect(bus);
-  return new Promise((resolve, reject) => {
-    connection.call(name, path, face, method, args, null, Gio.DBusCallFlags.NONE, -1, null, (_, result) => {
-      try {
-        resolve(connection.call_finish(result).recursiveUnpack() as Answer);
-      } catch (error) {
-        reject(error);
-      }
-    });
-  });
+  const answer = await promised(
+    (done) => connection.call(name, path, face, method, args, null, Gio.DBusCallFlags.NONE, -1, null, done),
+    (result) => connection.call_finish(result),
+  );
+  return answer.recursiveUnpack() as Answer;
 }
 
 /** An empty name or path stands for any. Without a bus the listener is never called. */

@@ -2,6 +2,7 @@ import Gdk from 'gi://Gdk?version=3.0';
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 import { type BusObject, callMethod } from './bus.ts';
+import { promised } from './promised.ts';
 
 const fileManager: BusObject = {
   bus: 'session',
@@ -23,22 +24,16 @@ const spawnFlags =
   GLib.SpawnFlags.SEARCH_PATH | GLib.SpawnFlags.STDOUT_TO_DEV_NULL | GLib.SpawnFlags.STDERR_TO_DEV_NULL;
 
 /** Opens a link in the user's default program for it. Rejects when there is none. */
-export function openAddress(address: string): Promise<void> {
+export async function openAddress(address: string): Promise<void> {
   const target = Gio.File.new_for_uri(address);
-  return new Promise((resolve, reject) => {
-    target.query_default_handler_async(GLib.PRIORITY_DEFAULT, null, (_, result) => {
-      try {
-        const program = target.query_default_handler_finish(result);
-        const context = Gdk.Display.get_default()!.get_app_launch_context();
-        context.unsetenv(withoutCard);
-        if (wantedBackend !== null) context.setenv(backend, wantedBackend);
-        program.launch_uris_as_manager([address], context, spawnFlags, null, null);
-        resolve();
-      } catch (error) {
-        reject(error);
-      }
-    });
-  });
+  const program = await promised(
+    (done) => target.query_default_handler_async(GLib.PRIORITY_DEFAULT, null, done),
+    (result) => target.query_default_handler_finish(result),
+  );
+  const context = Gdk.Display.get_default()!.get_app_launch_context();
+  context.unsetenv(withoutCard);
+  if (wantedBackend !== null) context.setenv(backend, wantedBackend);
+  program.launch_uris_as_manager([address], context, spawnFlags, null, null);
 }
 
 export const openFile = (path: string): Promise<void> => openAddress(GLib.filename_to_uri(path, null));

@@ -1,5 +1,6 @@
 import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
+import { messageOf } from '../../shared/messageOf.ts';
 import { type BusObject, callMethod, connect, onSignal, sessionBus } from './bus.ts';
 import type { NotificationOptions } from './protocol.ts';
 
@@ -43,7 +44,7 @@ export class Notifications {
 
   show(notification: number, options: NotificationOptions): void {
     this.#sent = this.#send(notification, options).catch((error: unknown) =>
-      this.#events.failed(notification, error instanceof Error ? error.message : String(error)),
+      this.#events.failed(notification, messageOf(error)),
     );
   }
 

@@ -2,6 +2,7 @@ import Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 import Soup from 'gi://Soup?version=3.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { SchemeReply } from './protocol.ts';
 
 /** Answers with `size` bytes of the stream, which WebKit reads piece by piece. */
@@ -33,6 +34,5 @@ export function answer(request: WebKit2.URISchemeRequest, { status, headers, bod
 }
 
 export function refuse(request: WebKit2.URISchemeRequest, error: unknown): void {
-  const reason = error instanceof Error ? error.message : String(error);
-  request.finish_error(new GLib.Error(Gio.io_error_quark(), Gio.IOErrorEnum.NOT_FOUND, reason));
+  request.finish_error(new GLib.Error(Gio.io_error_quark(), Gio.IOErrorEnum.NOT_FOUND, messageOf(error)));
 }

@@ -1,5 +1,7 @@
 /** One end of the pipe between the application and its desktop host: a JSON text a line, calls and answers both ways. */
 
+import { messageOf } from '../../shared/messageOf.ts';
+
 export type Callable<Calls> = { [Name in keyof Calls]: (...args: never[]) => unknown };
 
 type Call = [name: string, args: unknown[], id?: number];
@@ -58,7 +60,7 @@ export class Wire<Theirs extends Callable<Theirs>, Ours extends Callable<Ours>> 
     try {
       this.#send([id, await call?.(...args)]);
     } catch (error) {
-      this.#send([id, null, error instanceof Error ? error.message : String(error)]);
+      this.#send([id, null, messageOf(error)]);
     }
   }
 

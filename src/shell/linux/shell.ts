@@ -1,7 +1,6 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import type { Shell } from '../desktop.ts';
 import type { HostProcess } from './hostProcess.ts';
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export class LinuxShell implements Shell {
   readonly #host: HostProcess;

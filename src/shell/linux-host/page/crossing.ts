@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { DraggedFiles } from './draggedFiles.ts';
 import { Meeting, type WorldName } from './meeting.ts';
 
@@ -12,8 +13,6 @@ type Message =
   | Outcome;
 
 const mark = '\u0000crossing';
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /**
  * Carries calls between the two worlds of a page. Plain data is copied;
