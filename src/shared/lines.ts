@@ -3,8 +3,8 @@ interface TextStream {
 }
 
 /**
- * Calls `receive` for each complete line. Node's readline also splits at U+2028, which occurs in pasted text. Lines
- * longer than `longest` arrive in pieces, so that an endless line cannot fill the memory.
+ * Reads line by line. Node's readline also splits at U+2028, which occurs in pasted text. Lines longer than `longest`
+ * arrive in pieces, so that an endless line cannot fill the memory.
  */
 export function readLines(
   stream: TextStream,

@@ -138,10 +138,7 @@ export const archiveFailure = (
   errorCode: DesktopArchiveErrorCode,
 ): DesktopArchiveResult => ({ folderName, movedCount: 0, renamedCount: 0, failedCount: count, errorCode });
 
-/**
- * What other features can do with the pet's window. Without one, `createPetWindow` and `showPetInactive` open it, and
- * all others do nothing.
- */
+/** Without a window, `createPetWindow` and `showPetInactive` open one, and all others do nothing. */
 export interface PetWindowOperations {
   currentPetWindowState(): PetWindowState;
   /** [0, 0] without a window. */

@@ -19,10 +19,7 @@ export type ProactiveCategory = (typeof proactiveCategories)[number];
 export const proactiveMoments = ['morning', 'focus', 'noon', 'afternoon', 'tea', 'evening', 'relax', 'night'] as const;
 export type ProactiveMoment = (typeof proactiveMoments)[number];
 
-/**
- * Minutes since midnight, local time. The pet may speak at the start of a window, at its end, and every half hour in
- * between.
- */
+/** Minutes since midnight. The pet may speak at the start of a window, at its end, and every half hour in between. */
 export const proactiveMomentWindows: Readonly<Record<ProactiveMoment, { startMinute: number; endMinute: number }>> = {
   morning: { startMinute: 480, endMinute: 570 },
   focus: { startMinute: 600, endMinute: 690 },

@@ -33,9 +33,7 @@ export interface ReminderListItem extends ReminderRecord {
   /** Set while the reminder is due and waits for the user's answer: the time at which it became due. */
   pendingDeliveryAtUtc: string | null;
   pendingSnoozeAtUtc: string | null;
-  /**
-   * True for a reminder that was never shown, because it was noticed too late: the pet was off, or the machine slept.
-   */
+  /** Never shown, because it was noticed too late: the pet was off, or the machine slept. */
   wasMissed: boolean;
 }
 

@@ -6,8 +6,5 @@ interface Contacts {
   support: { email: string; qrPath: string } | null;
 }
 
-/**
- * Contacts on the support page; the pictures lie beside the pages. Entries that are null are not shown. Check this
- * before a release.
- */
+/** Contacts on the support page, which leaves out those that are null. Check them before a release. */
 export const contacts: Readonly<Contacts> = { stickers: null, videoChannel: null, support: null };

@@ -1,9 +1,6 @@
 import type { FaceColours, Point } from './faces.ts';
 
-/**
- * Eyes and mouths of both characters as SVG paths, relative to their own centre. Both the drawing tool and the moving
- * faces in the pages use them.
- */
+/** Eyes and mouths as SVG paths around their own centre, for the drawing tool and for moving faces in the pages. */
 
 /** An SVG path: filled, stroked with round ends, or both. */
 export interface Mark {
@@ -32,10 +29,7 @@ export interface EyeState {
   look?: Point;
   /** 0 is open, 1 is shut. */
   lid?: number;
-  /**
-   * Tilt of the lid in degrees, outer end down; it grows as the lid sinks. Without it the eye has no lid and is
-   * squashed instead.
-   */
+  /** Degrees by which the lid's outer end hangs; it grows as the lid sinks. Without it the eye is squashed instead. */
   slant?: number;
 }
 

@@ -61,9 +61,7 @@ const noMessages: MessagePages = { messages: [], nextBeforeOrdinal: null };
 const unreadable: AppErrorPayload = { code: 'UNKNOWN' };
 const notFound: AppErrorPayload = { code: 'CONVERSATION_NOT_FOUND' };
 
-/**
- * The conversation center's copy of the history, which main owns. Events carry a revision, so that gaps are noticed.
- */
+/** The page's copy of the history, which main owns. Gaps in the events' revisions are noticed. */
 export class ConversationCenter extends Live<ConversationCenterState> {
   readonly #api: ConversationCenterApi;
   readonly #clock: Clock;

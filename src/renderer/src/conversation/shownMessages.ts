@@ -25,10 +25,7 @@ interface Turn {
   now: number;
 }
 
-/**
- * Adds a question and its pending reply, until the stored messages replace them. When the last message is unfinished
- * already, nothing is added.
- */
+/** Adds a question and its pending reply, until the stored messages are read. Never adds a second pending one. */
 export function withTurn(messages: readonly ConversationMessage[], { request, words, now }: Turn) {
   const last = messages.at(-1);
   if (last && isUnfinished(last)) return messages;

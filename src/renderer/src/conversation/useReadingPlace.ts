@@ -4,9 +4,7 @@ import type { ConversationCenterState } from './conversationCenter.ts';
 /** Closer to the end than this counts as being at the end. */
 const nearPx = 40;
 
-/**
- * Keeps the scroll position while messages are added: at the end when the user is there, otherwise at the same message.
- */
+/** Scrolls along with new messages if the user is at the end, and otherwise keeps the place in the text. */
 export function useReadingPlace({ viewedConversationId, messages, starting }: ConversationCenterState) {
   const list = useRef<HTMLDivElement>(null);
   const place = useRef({ isAtEnd: true, top: 0, fromEnd: 0 });

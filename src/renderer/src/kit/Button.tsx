@@ -6,10 +6,7 @@ interface ButtonProps extends ComponentProps<'button'> {
   busy?: boolean;
 }
 
-/**
- * Stays focusable while disabled. With the `disabled` attribute the browser would drop the keyboard focus in the middle
- * of an action.
- */
+/** Disabled by `aria-disabled`: the `disabled` attribute would drop the keyboard focus when an action starts. */
 export function Button({ look, busy, disabled, className = '', onClick, ...rest }: ButtonProps) {
   return (
     <button

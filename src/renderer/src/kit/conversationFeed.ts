@@ -13,17 +13,12 @@ interface ConversationFeedGiven {
   miss(): void;
 }
 
-/**
- * Follows the chat: applies each event to the last known state, and reads the whole state again when an event was
- * missed.
- */
+/** Applies the chat's events to the last known state, and reads the whole state when one was missed. */
 export class ConversationFeed {
   readonly #given: ConversationFeedGiven;
   readonly #read: MainValue<ConversationSnapshot>;
   #snapshot: ConversationSnapshot | null = null;
-  /**
-   * Events that arrive while the state is being read; the answer may not contain them. Null when nothing is being read.
-   */
+  /** Events that arrive while the state is read, since it may not contain them. Null at other times. */
   #heard: ConversationEvent[] | null = null;
 
   constructor(given: ConversationFeedGiven) {

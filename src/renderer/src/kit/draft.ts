@@ -1,9 +1,6 @@
 import { Live, useLive } from './live.ts';
 
-/**
- * The text in a composer. Sending clears the field at once, so that the user can type on. If the text is rejected, it
- * is put back in front of what was typed since.
- */
+/** The text in a composer. Sending clears it at once; a rejected text returns, in front of what was typed since. */
 export class Draft extends Live<string> {
   #isComposing = false;
   #returned = '';

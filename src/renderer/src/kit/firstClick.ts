@@ -1,9 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/**
- * Ignores the second click of a double click. For buttons that are replaced when pressed: the second click would hit
- * the new one before anybody has read it.
- */
+/** For a button that another one replaces: the second half of a double click would press that unread. */
 export const onFirstClick =
   (press?: () => void) =>
   (event: MouseEvent): void => {

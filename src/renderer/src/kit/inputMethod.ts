@@ -1,9 +1,6 @@
 import type { KeyboardEvent } from 'react';
 
-/**
- * Whether this key belongs to the input method. The key that ends a composition may arrive after `isComposing` is false
- * again; its code is 229.
- */
+/** Whether the input method takes this key. The last key of a word may come with `isComposing` false, but code 229. */
 export const isForInputMethod = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
   nativeEvent.isComposing || keyCode === 229;
 

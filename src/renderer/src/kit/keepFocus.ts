@@ -6,9 +6,7 @@ export function keepFocus(): void {
   });
 }
 
-/**
- * Tab wraps around. After the last control WebKit would give the focus to the window's frame, which has no controls.
- */
+/** Tab wraps around. WebKit would give the focus to the window's frame, which has no controls. */
 function stayInPage(isBackwards: boolean): void {
   if (document.activeElement !== document.body) return;
   const controls = [...document.querySelectorAll<HTMLElement>('button, input, select, textarea, summary, [tabindex]')];
@@ -16,10 +14,7 @@ function stayInPage(isBackwards: boolean): void {
   reachable.at(isBackwards ? -1 : 0)?.focus();
 }
 
-/**
- * WebKit moves the focus between radio buttons on arrow keys, but without a focus ring and without scrolling. Focusing
- * again adds both.
- */
+/** Arrow keys move WebKit's focus between radio buttons without showing or scrolling to it. `focus` does both. */
 function showChoice(): void {
   const choice = document.activeElement;
   if (!(choice instanceof HTMLInputElement) || choice.type !== 'radio' || choice.matches(':focus-visible')) return;

@@ -5,9 +5,7 @@ import { Live } from './live.ts';
 interface Source<Value> {
   /** Rejects when main has no value, for instance because a feature is off. */
   ask(): Promise<Value>;
-  /**
-   * Subscribes to changes in main: `take` for a new value, `askAgain` when main reports only that something changed.
-   */
+  /** Subscribes to changes: main pushes the new value (`take`), or only that there is one (`askAgain`). */
   listen?(take: (value: Value) => void, askAgain: () => void): Off;
 }
 

@@ -4,10 +4,7 @@ interface PictureProps extends ComponentProps<'canvas'> {
   src: string;
   width: number;
   height: number;
-  /**
-   * Scales the picture, which stands at the middle of the lower edge and is cropped. Without it, the picture fills the
-   * canvas.
-   */
+  /** Scales the picture and crops it, centred on the lower edge. Without it, the picture fills the canvas. */
   scale?: number;
   /** Repeats the picture from the left edge. */
   isTile?: boolean;

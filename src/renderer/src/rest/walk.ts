@@ -2,10 +2,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Off } from '../../../shared/emitter.ts';
 import { Live } from '../kit/live.ts';
 
-/**
- * Often enough for slow movement. At a height of 1080 pixels the near layers then move by the same number of whole
- * pixels each time.
- */
+/** Smooth enough. At a height of 1080 pixels the near layers move by whole pixels, the same number each time. */
 const stepMs = 50;
 
 export class WalkTime extends Live<number> {
@@ -55,10 +52,7 @@ const restPart = 0.36;
 export interface Hop {
   /** Height above the ground, 0 to 1. */
   up: number;
-  /**
-   * Offset from the middle of the hop, -1 to 1. On the ground the character moves back with the track, in the air it
-   * catches up.
-   */
+  /** From -1 to 1. On the ground the character moves back with the track, in the air it catches up. */
   forward: number;
   /** Negative when squashed (on the ground), positive when stretched (in the air). */
   stretch: number;

@@ -33,8 +33,7 @@ function SettingsWindow() {
   });
   const tab = effectiveTab(current, tabs);
   useEffect(() => {
-    // Only when the current tab has disappeared. Selecting always would undo a navigation from main that came after
-    // this render.
+    // Only when the current tab has disappeared: main may have selected another one since this render.
     if (tab.id !== current) currentTab.select(tab.id);
     // The error belonged to the previous tab.
     feedback.setError('');

@@ -30,9 +30,7 @@ export class StoredSettings extends Live<StoredSettingsState | null> {
     return this.#api.onPluginCenterOverview(this.#followPlugins);
   }
 
-  /**
-   * Reads the config again when a plugin has started, since some settings are readable only then. Keeps unsaved texts.
-   */
+  /** Some settings are readable only while their plugin runs. Unsaved texts are kept. */
   readonly #followPlugins = async ({ items }: PluginCenterOverview) => {
     const running = items.filter(({ lifecycleState }) => lifecycleState === 'active').map(({ id }) => id);
     const hasNew = running.some((id) => !this.#running.includes(id));

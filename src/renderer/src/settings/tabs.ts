@@ -28,10 +28,7 @@ export const settingsTabs = [
 export type SettingsTabId = (typeof settingsTabs)[number]['id'];
 export type SettingsTab = TabDescription & { id: SettingsTabId };
 
-/**
- * The tab to show. When the current one has disappeared with its plugin, that is the plugin center, where the user can
- * bring it back.
- */
+/** When the current tab has disappeared with its plugin: the plugin center, where it can be brought back. */
 export function effectiveTab(current: SettingsTabId, visible: readonly SettingsTab[]): SettingsTab {
   const find = (id: SettingsTabId) => visible.find((tab) => tab.id === id);
   return find(current) ?? find('agents') ?? settingsTabs[0];

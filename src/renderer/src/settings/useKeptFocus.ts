@@ -1,9 +1,6 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 
-/**
- * When the focused control is removed (often by its own success), the focus moves to this element. Otherwise the
- * browser would drop it, and Tab would start at the top of the page.
- */
+/** Takes the focus when the focused control inside is removed. Tab would start at the top of the page otherwise. */
 export function useKeptFocus<Kept extends HTMLElement>() {
   const keeper = useRef<Kept>(null);
   const focused = useRef<Element | null>(null);

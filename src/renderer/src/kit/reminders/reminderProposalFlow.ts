@@ -33,10 +33,7 @@ const invalidRequest: AppErrorPayload = { code: 'REMINDER_INVALID_REQUEST' };
 const proposalIdOf = (interpretation: OpenInterpretation): string =>
   interpretation.kind === 'proposal' ? interpretation.proposal.proposalId : interpretation.proposalId;
 
-/**
- * Asks main whether a typed text is a reminder. If so, a card lets the user correct and confirm it; otherwise the text
- * is sent as chat.
- */
+/** Sends a typed text as chat, unless main reads a reminder in it. A card then lets the user correct and confirm it. */
 export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly #api: ReminderApi;
   send: SendAsChat;

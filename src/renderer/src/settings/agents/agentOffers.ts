@@ -23,9 +23,7 @@ export interface AgentCard {
   offers: AgentOffer[];
 }
 
-/**
- * Derives the state, warnings and buttons of an agent's card from all places where the agent can run (app, CLI, web).
- */
+/** The state, warnings and buttons of an agent's card. An agent can run in several places (app, CLI, web). */
 export function agentCard(runtime: AgentRuntimeId, { runtimes, discovery }: AgentRuntimeOverview): AgentCard {
   const targets = discovery.targets.filter(({ target }) => runtimeForTarget(target) === runtime);
   const someIs = (...states: AgentIntegrationState[]) =>

@@ -16,10 +16,7 @@ export class CardActions<Action extends string, Notice extends string> extends L
     return () => {};
   }
 
-  /**
-   * Sets the notice to what `work` resolves to, or "failed" when it rejects. The old notice is cleared meanwhile,
-   * unless it is passed as `meanwhile`.
-   */
+  /** The notice becomes what `work` resolves to, "failed" when it rejects, and until then `meanwhile`. */
   readonly run = async (
     action: Action,
     work: () => Promise<Notice | 'failed' | null>,

@@ -57,8 +57,7 @@ export function ModelsPage() {
             preset={presetOf(selected.id)}
             active={selected === active}
             onChanged={() => {
-              // Keeps this provider selected after its key was deleted. Otherwise another one would be suggested, and
-              // the next key would go there.
+              // Stays at this provider when its key is deleted, or the next key would go to another one.
               setPickedId((picked) => picked ?? selected.id);
               return stored.reload();
             }}

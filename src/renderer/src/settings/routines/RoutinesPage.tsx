@@ -26,16 +26,15 @@ function DailyCheckIns() {
 
   const toggle = async (enabled: boolean) => {
     setSaving(true);
-    feedback.setError('');
-    try {
-      await settingsApi.setProactivePromptsEnabled(enabled);
-      stored.changeConfig({ proactivePromptsEnabled: enabled });
-      feedback.flash(enabled ? texts.enabledFlash : texts.disabledFlash);
-    } catch (error) {
-      feedback.setError(describeFailure(error, language) || texts.saveFailed);
-    } finally {
-      setSaving(false);
-    }
+    await feedback.attempt(
+      (error) => describeFailure(error, language) || texts.saveFailed,
+      async () => {
+        await settingsApi.setProactivePromptsEnabled(enabled);
+        stored.changeConfig({ proactivePromptsEnabled: enabled });
+        return enabled ? texts.enabledFlash : texts.disabledFlash;
+      },
+    );
+    setSaving(false);
   };
 
   return (
