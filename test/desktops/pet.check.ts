@@ -1,17 +1,18 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
 import { reachFor } from '../harness/livingPet.ts';
-import { startPet } from '../harness/pet.ts';
+import { type PetOptions, startPet } from '../harness/pet.ts';
 import { until } from '../harness/until.ts';
-import { canScale, type Picture, RealScreen, readPicture } from './realScreen.ts';
+import { canGoWithoutCompositor, canScale, type Picture, RealScreen, readPicture } from './realScreen.ts';
 import { spreadSheet } from './sheet.ts';
 
-async function startHere() {
+async function startHere(compositor = 'with', options: PetOptions = {}) {
   const screen = new RealScreen();
-  const pet = await startPet({ screen });
+  await screen.setCompositor(compositor === 'with');
+  const pet = await startPet({ screen, ...options });
   const window = await pet.window('pet');
   // MATE measures the display, and has everything a little larger for it.
   pet.hand.density = await window.evaluate<number>('devicePixelRatio');
@@ -31,28 +32,49 @@ const colourAt = async (screen: RealScreen, places: Point[], density: number) =>
   });
 };
 
-test('it is seen with nothing around it, goes when it is hidden, and comes back', async () => {
-  const { pet, screen, middle, beside } = await startHere();
-  await spreadSheet(pet);
-  const look = () => colourAt(screen, [middle, ...beside], pet.hand.density);
-  await screen.keep('pet');
-  const [body, ...around] = await look();
-  await pet.chooseInTray('Show / Hide Pet');
-  await until('it to go', async () => (await look())[0] !== body);
-  const [ground, ...groundAround] = await look();
-  expect(around).toEqual(groundAround);
-  await pet.chooseInTray('Show / Hide Pet');
-  await until('it to come back', async () => (await look())[0] !== ground);
-});
+describe.each(canGoWithoutCompositor ? ['with', 'without'] : ['with'])('%s a compositor', (compositor) => {
+  test('it is seen with nothing around it, goes when it is hidden, and comes back', async () => {
+    const { pet, screen, middle, beside } = await startHere(compositor);
+    await spreadSheet(pet);
+    const look = () => colourAt(screen, [middle, ...beside], pet.hand.density);
+    await screen.keep(`pet ${compositor} compositor`);
+    const [body, ...around] = await look();
+    await pet.chooseInTray('Show / Hide Pet');
+    await until('it to go', async () => (await look())[0] !== body);
+    const [ground, ...groundAround] = await look();
+    expect(around).toEqual(groundAround);
+    await pet.chooseInTray('Show / Hide Pet');
+    await until('it to come back', async () => (await look())[0] !== ground);
+  });
 
-test('what it says can be read and answered', async () => {
-  const screen = new RealScreen();
-  const pet = await startPet({ screen, speaks: true });
-  const window = await pet.window('pet');
-  await window.see('Look around first');
-  await screen.keep('words');
-  await window.click('Look around first');
-  await window.miss('Look around first');
+  test('what it says can be read and answered', async () => {
+    const { screen, window } = await startHere(compositor, { speaks: true });
+    await window.see('Look around first');
+    await screen.keep(`words ${compositor} compositor`);
+    await window.click('Look around first');
+    await window.miss('Look around first');
+  });
+
+  test('a file that is dropped on it is filed away', async () => {
+    const { pet, screen, window, middle, beside } = await startHere(compositor);
+    const file = join(screen.home, 'Desktop/letter.txt');
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, 'Dear pet');
+    const heard = await spreadSheet(pet, file);
+    const from = { x: beside[0]!.x - 200, y: middle.y };
+    await pet.hand.move(from);
+    await pet.hand.press();
+    await pet.hand.move({ x: from.x + 40, y: from.y });
+    await pet.hand.move(middle, 500);
+    await until('it to hold out for the file', () =>
+      window.evaluate(`document.body.textContent.includes('Release to file this')`),
+    );
+    await screen.keep('file');
+    await pet.hand.release();
+    await until('an answer', () => heard('taken') + heard('refused') > 0);
+    expect(heard('refused')).toBe(0);
+    await until('the file to be put away', () => !existsSync(file));
+  });
 });
 
 test.runIf(canScale)('it is seen whole when the scale of the display changes', async () => {
@@ -85,27 +107,6 @@ test('a click on it is for it, and one beside it for what lies there, at once', 
     await pet.hand.click();
     await until('the click beside it', () => heard('pressed') > before, { patience: 3000 });
   }
-});
-
-test('a file that is dropped on it is filed away', async () => {
-  const { pet, screen, window, middle, beside } = await startHere();
-  const file = join(screen.home, 'Desktop/letter.txt');
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, 'Dear pet');
-  const heard = await spreadSheet(pet, file);
-  const from = { x: beside[0]!.x - 200, y: middle.y };
-  await pet.hand.move(from);
-  await pet.hand.press();
-  await pet.hand.move({ x: from.x + 40, y: from.y });
-  await pet.hand.move(middle, 500);
-  await until('it to hold out for the file', () =>
-    window.evaluate(`document.body.textContent.includes('Release to file this')`),
-  );
-  await screen.keep('file');
-  await pet.hand.release();
-  await until('an answer', () => heard('taken') + heard('refused') > 0);
-  expect(heard('refused')).toBe(0);
-  await until('the file to be put away', () => !existsSync(file));
 });
 
 /** How much of the first and last rows, where panels lie, is not the same in both pictures. */

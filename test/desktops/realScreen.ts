@@ -22,22 +22,32 @@ interface Means {
   hand?: string;
   /** Changes the scale at once. */
   scale?: string;
+  /** Switches the compositor on or off: "true" or "false". */
+  compositor?: string;
 }
 
 const means: Record<string, Means> = {
-  xfce: { scale: 'xfconf-query -c xsettings -p /Gdk/WindowScalingFactor -n -t int -s "$1"' },
-  mate: { scale: 'gsettings set org.mate.interface window-scaling-factor "$1"' },
+  xfce: {
+    scale: 'xfconf-query -c xsettings -p /Gdk/WindowScalingFactor -n -t int -s "$1"',
+    compositor: 'xfconf-query -c xfwm4 -p /general/use_compositing -s "$1"',
+  },
+  mate: {
+    scale: 'gsettings set org.mate.interface window-scaling-factor "$1"',
+    compositor: 'gsettings set org.mate.Marco.general compositing-manager "$1"',
+  },
   gnome: {
     scale: 'gdctl set --logical-monitor --primary --scale "$1" --monitor Meta-0',
     look: `gdbus call --session --dest org.gnome.Shell.Screenshot --object-path /org/gnome/Shell/Screenshot \
       --method org.gnome.Shell.Screenshot.Screenshot false false "$1"`,
-    hand: `exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
+    hand: `[ "$1" = search ] && exec /usr/bin/xdotool "$@"
+      exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
   },
   'kde-wayland': { look: `${outside} import -window root "$1"`, hand: `${outside} exec /usr/bin/xdotool "$@"` },
 };
-const { look = 'import -window root "$1"', hand, scale } = means[desktop] ?? {};
+const { look = 'import -window root "$1"', hand, scale, compositor } = means[desktop] ?? {};
 
 export const canScale = scale !== undefined;
+export const canGoWithoutCompositor = compositor !== undefined;
 
 export interface Picture {
   width: number;
@@ -81,6 +91,10 @@ export class RealScreen extends VirtualScreen {
 
   override async setScale(density: number): Promise<void> {
     await run('sh', ['-c', scale!, 'sh', String(density)], { env: this.environment });
+  }
+
+  async setCompositor(isOn: boolean): Promise<void> {
+    if (compositor) await run('sh', ['-c', compositor, 'sh', String(isOn)], { env: this.environment });
   }
 
   override async savePicture(path: string): Promise<void> {

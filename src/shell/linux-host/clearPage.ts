@@ -24,6 +24,8 @@ export class ClearPage {
   #hidden = false;
   /** It is to be seen with the next picture. */
   #appears = false;
+  /** White is seen through what is clear in part. */
+  isOnWhite = false;
   #waste = 0;
   #waiting: (() => void)[] = [];
 
@@ -49,11 +51,17 @@ export class ClearPage {
     context.$dispose();
   }
 
+  /** To be called when the page has changed where the window shows nothing. */
+  renew(): void {
+    this.#drawUnseen();
+    this.#change(this.#everything);
+  }
+
   /** Where something is to be seen. */
   get drawn(): cairo.Region {
     const { width, height } = this.#everything;
     const shape = new cairo.ImageSurface(cairo.Format.A8, width, height);
-    this.#paint(new cairo.Context(shape));
+    this.#paint(new cairo.Context(shape), false);
     this.#countWaste(shape);
     return Gdk.cairo_region_create_from_surface(shape);
   }
@@ -145,11 +153,16 @@ export class ClearPage {
     if (window && this.#view.get_mapped()) paintNow(window, changed, (context) => this.#paint(context));
   }
 
-  #paint(context: cairo.Context): void {
+  #paint(context: cairo.Context, isOnWhite = this.isOnWhite): void {
     const picture = this.#hidden ? undefined : this.#picture;
     context.setOperator(picture ? cairo.Operator.SOURCE : cairo.Operator.CLEAR);
     if (picture) context.setSourceSurface(picture, 0, 0);
     context.paint();
+    if (isOnWhite) {
+      context.setOperator(cairo.Operator.DEST_OVER);
+      context.setSourceRGBA(1, 1, 1, 1);
+      context.paint();
+    }
     context.$dispose();
   }
 }

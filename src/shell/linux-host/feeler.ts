@@ -5,6 +5,7 @@ import type { ClearPage } from './clearPage.ts';
 import { pause } from './pause.ts';
 import { lookUnderPointer } from './pointerTarget.ts';
 import type { WindowState } from './protocol.ts';
+import { difference } from './regions.ts';
 
 /** So much later, what takes the pointer has the shape of what is drawn. */
 const reshaped = 200;
@@ -17,19 +18,6 @@ const breath = 500;
 const allButCorner = new cairo.Region();
 allButCorner.unionRectangle({ x: 1, y: 0, width: 10_000, height: 1 });
 allButCorner.unionRectangle({ x: 0, y: 1, width: 10_000, height: 10_000 });
-
-/** How many pixels belong to only one of the two. */
-function difference(one: cairo.Region, other: cairo.Region): number {
-  const either = new cairo.Region();
-  either.union(one);
-  either.xor(other);
-  let pixels = 0;
-  for (let index = 0; index < either.numRectangles(); index++) {
-    const { width, height } = either.getRectangle(index);
-    pixels += width * height;
-  }
-  return pixels;
-}
 
 /** In a Wayland session, lets what is drawn in a clear window feel the pointer also while clicks are let through. */
 export class Feeler {

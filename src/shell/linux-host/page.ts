@@ -8,6 +8,7 @@ import { followAnimationSetting } from './animations.ts';
 import { zoomPage } from './density.ts';
 import { followFileDrags } from './fileDrags.ts';
 import { pause } from './pause.ts';
+import type { TellingView } from './tellingView.ts';
 import { followUndoKeys } from './undoKeys.ts';
 
 export interface PageEvents {
@@ -34,14 +35,14 @@ const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed'
 
 export class Page {
   static readonly bridgeWorld = 'vantrel';
-  readonly view: WebKit2.WebView;
+  readonly view: TellingView;
   /** The address that the application asked for; it needs no further consent. */
   #wanted = emptyPage;
   #failed = false;
   #hasCome = false;
   #isFeeling = false;
 
-  constructor(view: WebKit2.WebView, content: WebKit2.UserContentManager, events: PageEvents) {
+  constructor(view: TellingView, content: WebKit2.UserContentManager, events: PageEvents) {
     this.view = view;
     const hear = (name: string, listener: (message: string) => void) => {
       content.connect(`script-message-received::${name}`, (_, result) => listener(result.get_js_value().to_string()));

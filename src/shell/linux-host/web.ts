@@ -7,6 +7,7 @@ import { Page, type PageEvents } from './page.ts';
 import type { SchemeReply } from './protocol.ts';
 import { answer, refuse } from './schemeAnswers.ts';
 import { servePages } from './servePages.ts';
+import { TellingView } from './tellingView.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
 
@@ -14,7 +15,7 @@ const read = (path: string): string => new TextDecoder().decode(GLib.file_get_co
 GLib.setenv(withoutCard, '1', true);
 
 interface Sheet {
-  view: WebKit2.WebView;
+  view: TellingView;
   content: WebKit2.UserContentManager;
 }
 
@@ -66,7 +67,7 @@ export class Web {
   /** The page lives in the process of the related one, if there is one. */
   #createSheet(related?: WebKit2.WebView): Sheet {
     const content = new WebKit2.UserContentManager();
-    const view = new WebKit2.WebView({
+    const view = new TellingView({
       ...(related ? { related_view: related } : { web_context: this.#context }),
       user_content_manager: content,
       settings: this.#settings,

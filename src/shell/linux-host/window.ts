@@ -10,6 +10,7 @@ import { readCursor } from './displays.ts';
 import { Feeler } from './feeler.ts';
 import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
+import { Outline } from './outline.ts';
 import type { Page } from './page.ts';
 import { isPointerKnown, lookUnderPointer } from './pointerTarget.ts';
 import { PointerWatch } from './pointerWatch.ts';
@@ -77,7 +78,11 @@ export class HostWindow {
     this.#options = coverDisplay(window, options, state.bounds);
     if (options.transparent) {
       makeTransparent(window);
-      const clear = new ClearPage(page.view, () => this.#feeler?.follow());
+      const clear = new ClearPage(page.view, () => {
+        this.#feeler?.follow();
+        outline.follow();
+      });
+      const outline = new Outline(window, page.view, clear);
       if (!isPointerKnown) this.#feeler = new Feeler(window, clear);
       slowWanderingPointer(page.view);
       this.#resizing = new Resizing({

@@ -20,7 +20,7 @@ declare module 'cairo' {
       paint(): void;
       $dispose(): void;
     }
-    const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER', number>;
+    const Operator: Record<'SOURCE' | 'CLEAR' | 'OVER' | 'DEST_OVER', number>;
     interface Surface {}
     const Format: { A8: number };
     class ImageSurface implements Surface {
@@ -31,6 +31,11 @@ declare module 'cairo' {
     }
   }
   export default cairo;
+}
+
+declare module 'gi://GObject?version=2.0' {
+  const GObject: { registerClass<Class>(about: { GTypeName: string }, widget: Class): Class };
+  export default GObject;
 }
 
 declare module 'gi://GdkPixbuf?version=2.0' {
@@ -189,6 +194,7 @@ declare module 'gi://Gtk?version=3.0' {
       show_all(): void;
       hide(): void;
       destroy(): void;
+      queue_draw_area(x: number, y: number, width: number, height: number): void;
       get_visible(): boolean;
       get_mapped(): boolean;
       get_toplevel(): Widget;
@@ -225,6 +231,7 @@ declare module 'gi://Gtk?version=3.0' {
       set_title(title: string): void;
       set_keep_above(on: boolean): void;
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
+      shape_combine_region(region: cairo.Region | null): void;
       input_shape_combine_region(region: cairo.Region | null): void;
     }
     const Settings: {

@@ -101,6 +101,7 @@ declare module 'gi://WebKit2?version=4.1' {
       execute_editing_command(command: string): void;
       /** What the view draws by itself, also when a handler of `draw` has taken over. */
       vfunc_draw(context: cairo.Context): boolean;
+      vfunc_queue_draw_region(region: cairo.Region): void;
       call_async_javascript_function(
         body: string,
         length: number,
