@@ -39,8 +39,7 @@ const means: Record<string, Means> = {
     scale: 'gdctl set --logical-monitor --primary --scale "$1" --monitor Meta-0',
     look: `gdbus call --session --dest org.gnome.Shell.Screenshot --object-path /org/gnome/Shell/Screenshot \
       --method org.gnome.Shell.Screenshot.Screenshot false false "$1"`,
-    hand: `[ "$1" = search ] && exec /usr/bin/xdotool "$@"
-      exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
+    hand: `exec gjs '${join(import.meta.dirname, '../fakes/gnomeHand.js')}' "$@"`,
   },
   'kde-wayland': { look: `${outside} import -window root "$1"`, hand: `${outside} exec /usr/bin/xdotool "$@"` },
 };
@@ -78,7 +77,8 @@ export class RealScreen extends VirtualScreen {
     };
     if (hand) {
       const program = join(this.runtime, 'xdotool');
-      writeFileSync(program, `#!/bin/sh\n${hand}\n`);
+      // The pet's windows are those of an X program all the same.
+      writeFileSync(program, `#!/bin/sh\n[ "$1" = search ] && exec /usr/bin/xdotool "$@"\n${hand}\n`);
       chmodSync(program, 0o700);
     }
   }

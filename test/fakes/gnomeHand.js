@@ -39,6 +39,12 @@ const orders = {
   mouseup: (button) => press(button, false),
   /** Each argument is one chord, such as "ctrl+a". */
   key(...chords) {
+    // Programs miss the first key of a new keyboard.
+    if (inShell(`String(global.keyboardOfTests === undefined)`) === '"true"') {
+      pressKey('shift', true);
+      pressKey('shift', false);
+      inMilliseconds(300);
+    }
     for (const chord of chords) {
       const names = chord.split('+');
       for (const name of names) pressKey(name, true);
