@@ -1,7 +1,7 @@
-import type { Pet } from '../test/harness/application.ts';
+import type { AppWindow } from '../test/harness/appWindow.ts';
 import { reachFor, stateOf, untilAtRest } from '../test/harness/livingPet.ts';
+import type { Pet } from '../test/harness/pet.ts';
 import { until } from '../test/harness/until.ts';
-import type { AppWindow } from '../test/harness/window.ts';
 
 /** Lifts the pet and lets it go, so that it plays its next game. Returns the game and the result of `watch`. */
 export async function playRound<Seen>(

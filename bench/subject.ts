@@ -2,7 +2,7 @@ import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { startVirtualScreen, type VirtualScreen } from '../scripts/virtualScreen.mjs';
-import { Pet } from '../test/harness/application.ts';
+import { Pet } from '../test/harness/pet.ts';
 import { until } from '../test/harness/until.ts';
 import { ageOf, familyOf } from './processes.ts';
 

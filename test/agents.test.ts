@@ -5,11 +5,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { areAgentsReal, standInFor, startCodex, work } from './harness/agentTools.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { callHooks, type Hooks } from './harness/hookCalls.ts';
-import { type Pet, startPet } from './harness/pet.ts';
+import { type Pet, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 const run = promisify(execFile);
 

@@ -11,8 +11,8 @@ import {
 } from '../src/shared/applicationRuntime.ts';
 import { makeIde } from './fakes/ide.ts';
 import { putBlender } from './harness/blender.ts';
-import { type Pet, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
+import { type Pet, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const outboxOf = ({ screen }: Pet) => join(screen.userData, 'application-runtime-outbox');

@@ -7,8 +7,8 @@ import { pinnedBrowserExtensionOrigin } from '../src/main/applicationRuntime/bro
 import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import type { ApplicationRuntimeOverview } from '../src/shared/applicationRuntime.ts';
 import { Browser } from './harness/browser.ts';
-import { startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 /** Creates a Chrome bundle as macOS has it, with the files that the pet checks. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ConversationListPage, MessagePage } from '../src/shared/conversation.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { startChattyPet } from './harness/pet.ts';
+import { startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('a word said in an encrypted chat stands in no file, whoever repeats it, and is remembered', async () => {

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type Pet, type PetOptions, startChattyPet } from './harness/pet.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { newFocus, textsNow } from './harness/senses.ts';
+import { type Pet, type PetOptions, startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 async function startChat(environment: PetOptions['environment'] = {}) {
   // Wide enough that the pet's bubble, which repeats each reply, does not cover the window.

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import { prepareDsh } from './harness/dshWeb.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('both pets follow DeepSeek Harness, greet each other, and know when the other one has gone', async () => {

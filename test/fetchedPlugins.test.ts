@@ -10,13 +10,13 @@ import type { PluginCenterOverview } from '../src/shared/plugins.ts';
 import type { FakePluginSite } from './fakes/pluginSite.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { startCodex, work } from './harness/agentTools.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { offerFiles } from './harness/fileDrop.ts';
 import { buildWithKeys } from './harness/keyedBuild.ts';
 import { say } from './harness/livingPet.ts';
-import { Pet, type PetOptions, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
+import { Pet, type PetOptions, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 // Hoisted, since the mock below needs its address before any import.
 const server = await vi.hoisted(async (): Promise<FakePluginSite> => {

@@ -9,8 +9,8 @@ import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { Hand } from './harness/hand.ts';
-import { startPet } from './harness/pet.ts';
 import { programsOf } from './harness/programsOf.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('what the user chooses is there at once everywhere, and again at the next start', async () => {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 
 test('the user makes each character the pet of Codex, sees it there, takes its picture along and goes back', async () => {
   const codex = 'native-pet-home/.codex';

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { boxOf, film } from './harness/film.ts';
 import { reachFor, untilAtRest } from './harness/livingPet.ts';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const colours = { pet: [0, 255, 0], words: [255, 0, 0] };

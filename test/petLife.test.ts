@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('the pet looks at the pointer, notices the hand on it and feels a poke', async () => {

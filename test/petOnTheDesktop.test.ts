@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
-import { startPet } from './harness/pet.ts';
 import { programsOf } from './harness/programsOf.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('the pet comes to the desktop, and goes home in order', async () => {

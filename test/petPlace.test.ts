@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { defaultArchiveFolderName } from '../src/shared/values.ts';
 import { drag, offerFiles } from './harness/fileDrop.ts';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const resting = (edge: string) => ({ layout: 'compact', edge, patrolling: false });

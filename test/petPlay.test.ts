@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { longPressModeIds } from '../src/shared/interactionPacks.ts';
 import type { Point } from '../src/shell/desktop.ts';
 import { reachFor, stateOf, untilAtRest } from './harness/livingPet.ts';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('the hand carries the pet to each edge of the screen and off it again', async () => {

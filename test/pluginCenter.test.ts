@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { type Pet, startChattyPet, startPet } from './harness/pet.ts';
 import { turn } from './harness/pluginCenter.ts';
+import { type Pet, startChattyPet, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const openCenter = (pet: Pet) => pet.openSettings('Plugin Center', 'Built-in Features');

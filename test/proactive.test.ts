@@ -3,12 +3,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { petWindowSizes } from '../src/shared/characterPlace.ts';
 import { startFakeProvider } from './fakes/provider.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 /** Waits until the pet speaks of its own accord, and returns the text. */
 const hear = (page: AppWindow) =>

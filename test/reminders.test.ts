@@ -5,8 +5,8 @@ import { drag } from './harness/fileDrop.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { type PetOptions, startChattyPet } from './harness/pet.ts';
 import { startSession } from './harness/session.ts';
+import { type PetOptions, startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const minuteMs = 60_000;

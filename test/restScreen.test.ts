@@ -4,8 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { type PetOptions, startPet } from './harness/pet.ts';
 import { programsOf } from './harness/programsOf.ts';
+import { type PetOptions, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 async function startTired(options: PetOptions = {}) {

@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { PublicConfig } from '../src/shared/config.ts';
 import { startFakeProvider } from './fakes/provider.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
-import { startPet } from './harness/pet.ts';
 import { newFocus, textsNow } from './harness/senses.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 test('a newcomer picks a provider, hears what is wrong with a key, and chats with the right one', async () => {
   const rightKey = 'sk-4f1c-the-right-one';

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type FakeProvider, startFakeProvider } from './fakes/provider.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { lockKeyring, startPrompter, unlockKeyring } from './harness/keyring.ts';
-import { type Pet, startChattyPet, startPet } from './harness/pet.ts';
+import { type Pet, startChattyPet, startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
-import type { AppWindow } from './harness/window.ts';
 
 /** Opens the composer with the keyboard alone, after it has folded. */
 async function openComposer(pet: Pet): Promise<void> {

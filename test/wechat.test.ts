@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { ilinkPaired, startFakeIlink } from './fakes/ilink.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { startPet } from './harness/pet.ts';
+import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 /** Starts a pet with a fake model provider and a fake WeChat. */

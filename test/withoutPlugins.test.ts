@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { reachFor, say, stateOf, untilAtRest } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
-import { startChattyPet } from './harness/pet.ts';
+import { startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 test('with its plugins switched off as a whole, the pet talks, plays and reminds as ever', async () => {

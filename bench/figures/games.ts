@@ -1,6 +1,6 @@
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { LongPressModeId } from '../../src/shared/interactionPacks.ts';
-import { Pet } from '../../test/harness/application.ts';
+import { Pet } from '../../test/harness/pet.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { playRound } from '../rounds.ts';
 

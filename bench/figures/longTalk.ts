@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import { startFakeProvider } from '../../test/fakes/provider.ts';
-import { Pet } from '../../test/harness/application.ts';
+import { Pet } from '../../test/harness/pet.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { familyOf, workOf } from '../processes.ts';
 

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
-import { Pet } from '../../test/harness/application.ts';
+import { Pet } from '../../test/harness/pet.ts';
 import { until } from '../../test/harness/until.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { familyOf, loadDuring } from '../processes.ts';

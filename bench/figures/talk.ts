@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startFakeProvider } from '../../test/fakes/provider.ts';
-import type { AppWindow } from '../../test/harness/window.ts';
+import type { AppWindow } from '../../test/harness/appWindow.ts';
 import type { FeatureFigure } from '../figure.ts';
 import { loadDuring } from '../processes.ts';
 import { percentile } from '../repeat.ts';

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { test } from 'vitest';
-import { startPet } from '../harness/pet.ts';
+import { startPet } from '../harness/startPet.ts';
 import { until } from '../harness/until.ts';
 import { desktop, RealScreen } from './realScreen.ts';
 

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
 import { reachFor } from '../harness/livingPet.ts';
-import { type PetOptions, startPet } from '../harness/pet.ts';
+import { type PetOptions, startPet } from '../harness/startPet.ts';
 import { until } from '../harness/until.ts';
 import { canGoWithoutCompositor, canScale, type Picture, RealScreen, readPicture } from './realScreen.ts';
 import { spreadSheet } from './sheet.ts';
@@ -14,12 +14,12 @@ async function startHere(compositor = 'with', options: PetOptions = {}) {
   await screen.setCompositor(compositor === 'with');
   const pet = await startPet({ screen, ...options });
   const window = await pet.window('pet');
-  // MATE measures the display, and has everything a little larger for it.
+  // MATE measures the display, and enlarges everything a little.
   pet.hand.density = await window.evaluate<number>('devicePixelRatio');
   const body = await window.see({ css: '.pet-drag' });
   const middle = { x: body.x + body.width / 2, y: body.y + body.height / 2 };
   const { x, y, width } = await window.bounds();
-  /** On its window, where nothing is drawn. */
+  /** Places in the pet's window where nothing is drawn. */
   const beside = [x + 4, x + width - 4].map((side) => ({ x: side, y: y + 4 }));
   return { pet, screen, window, middle, beside };
 }
@@ -79,7 +79,7 @@ describe.each(canGoWithoutCompositor ? ['with', 'without'] : ['with'])('%s a com
 
 test.runIf(canScale)('it is seen whole when the scale of the display changes', async () => {
   const { pet, screen, window } = await startHere();
-  /** Its head, on the right. */
+  /** The colour of its head, on the right. */
   const look = async (scale: number) => {
     const { x, y, width, height } = await window.see({ css: '.pet-drag' });
     return (await colourAt(screen, [{ x: x + 0.6 * width, y: y + 0.35 * height }], scale * pet.hand.density))[0];
@@ -109,7 +109,7 @@ test('a click on it is for it, and one beside it for what lies there, at once', 
   }
 });
 
-/** How much of the first and last rows, where panels lie, is not the same in both pictures. */
+/** How different two pictures are in their first and last rows, where panels would be: 0 to 1. */
 function differenceAtEdges(one: Picture, other: Picture): number {
   if (one.width !== other.width || one.height !== other.height) return 1;
   const length = one.width * 3 * 20;

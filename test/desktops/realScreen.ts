@@ -8,13 +8,13 @@ import { VirtualScreen } from '../../scripts/virtualScreen.mjs';
 
 const run = promisify(execFile);
 
-/** The name under which `npm run desktops` knows this desktop. */
+/** Name of this desktop, as for `npm run desktops`. */
 export const desktop = process.env.VANTREL_DESKTOP ?? '';
 
-/** The virtual screen on which a whole Wayland desktop is one window. */
+/** For X programs outside of a Wayland desktop that is itself a window on a virtual screen. */
 const outside = 'DISPLAY=:$(cat $XDG_RUNTIME_DIR/display)';
 
-/** Lines for the shell, where a desktop has its own ways. */
+/** Shell commands, for desktops that need their own. */
 interface Means {
   /** Takes a picture of the screen. */
   look?: string;
@@ -63,7 +63,7 @@ export async function readPicture(path: string): Promise<Picture> {
   return { width, height, pixels: new Uint8Array(pixels) };
 }
 
-/** The desktop that is there already, with fresh user data. */
+/** The running desktop, with new user data. */
 export class RealScreen extends VirtualScreen {
   constructor() {
     const folder = mkdtempSync(join(tmpdir(), 'vantrel-'));
@@ -101,7 +101,7 @@ export class RealScreen extends VirtualScreen {
     await run('sh', ['-c', look, 'sh', path], { env: this.environment });
   }
 
-  /** A picture for whoever has started the tests. */
+  /** Saves a picture in `out/seen`, for people to look at. */
   async keep(name: string): Promise<void> {
     const folder = join(root, 'out/seen');
     mkdirSync(folder, { recursive: true });

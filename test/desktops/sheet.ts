@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
-import type { Pet } from '../harness/application.ts';
+import type { Pet } from '../harness/pet.ts';
 import { until } from '../harness/until.ts';
 
 /** Opens another program's window under the pet. The returned function counts how often that has printed a word. */

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { onTestFinished } from 'vitest';
 import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { startFakeProvider } from '../fakes/provider.ts';
-import type { Pet } from './application.ts';
+import type { Pet } from './pet.ts';
 import { writeStandIn } from './standIn.ts';
 
 const run = promisify(execFile);

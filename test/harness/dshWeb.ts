@@ -10,8 +10,8 @@ import { petTexts } from '../../src/renderer/src/dshPet/texts.ts';
 import { systemClock } from '../../src/shared/clock.ts';
 import { startFakeProvider } from '../fakes/provider.ts';
 import { areAgentsReal, findDsh } from './agentTools.ts';
-import type { Pet } from './application.ts';
 import { Browser } from './browser.ts';
+import type { Pet } from './pet.ts';
 import { until } from './until.ts';
 
 /** A page of DeepSeek Harness with the small pet in it. */

@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { onTestFinished } from 'vitest';
-import type { Pet } from './application.ts';
+import type { AppWindow } from './appWindow.ts';
+import type { Pet } from './pet.ts';
 import { until } from './until.ts';
-import type { AppWindow } from './window.ts';
 
 /** Drags the pet's window through the calls of its page, and returns where it has come to rest. */
 export async function drag(window: AppWindow, [x, y]: [number, number]) {

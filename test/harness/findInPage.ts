@@ -2,7 +2,7 @@ import type { Rectangle } from '../../src/shell/desktop.ts';
 
 declare global {
   interface Window {
-    /** Target of the next click; `application.ts` checks that the click hits it. */
+    /** Target of the next click; `pet.ts` checks that the click hits it. */
     meant?: Element;
   }
 }

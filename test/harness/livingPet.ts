@@ -1,7 +1,7 @@
 import type { Point } from '../../src/shell/desktop.ts';
-import type { Pet } from './application.ts';
+import type { AppWindow } from './appWindow.ts';
+import type { Pet } from './pet.ts';
 import { until } from './until.ts';
-import type { AppWindow } from './window.ts';
 
 /** The state that the page shows in `data-` attributes. */
 export const stateOf = (window: AppWindow) =>

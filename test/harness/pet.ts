@@ -1,68 +1,215 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { onTestFinished } from 'vitest';
-import { type ScreenOptions, startVirtualScreen, VirtualScreen } from '../../scripts/virtualScreen.mjs';
-import { startFakeProvider } from '../fakes/provider.ts';
-import { Pet } from './application.ts';
+import { spawn } from 'node:child_process';
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
+import type { PetWindowState } from '../../src/shared/petWindow.ts';
+import type { DriverEvent } from '../../src/shell/driver.ts';
+import type { DialogAnswer, Shown } from '../../src/shell/witness.ts';
+import { AppWindow } from './appWindow.ts';
+import { Driver } from './driver.ts';
+import { Hand } from './hand.ts';
+import { until } from './until.ts';
 
-export { Pet };
+/** Runs in a page: counts its mouse events, and keeps the last ones for the traces of a failed test. */
+const listenToMouse = `void (window.heard ??= (() => {
+  const heard = { pointerdown: 0, pointerup: 0, isMeant: true, presses: [] };
+  for (const type of ['pointerdown', 'pointerup', 'click'])
+    addEventListener(type, ({ clientX, clientY, target }) => {
+      heard[type] += 1;
+      const { meant } = window;
+      const isHit = () => meant.contains(target) || (target.closest('label') ?? target).contains(meant);
+      if (type === 'pointerdown') heard.isMeant = !meant?.isConnected || isHit();
+      heard.presses = [...heard.presses.slice(-8), [type, clientX, clientY, target.outerHTML?.slice(0, 120)]];
+    }, true);
+  return heard;
+})())`;
 
-export interface PetOptions {
-  /** Options for a new screen, or an existing one. */
-  screen?: ScreenOptions | VirtualScreen;
-  /** Scale of the display, 1.5 for 150 %. A new screen gets as many more pixels. */
-  density?: number;
-  /** Files to create in the user-data folder; objects are written as JSON. */
-  userData?: Record<string, string | object>;
-  /** Files to create in the home folder. */
-  home?: Record<string, string | object>;
-  environment?: Record<string, string>;
-  /** Path of another build, relative to the project. */
-  program?: string;
-  /** Returns while the pet still says what it says at its start. By default all of that is closed. */
-  speaks?: boolean;
+const root = join(import.meta.dirname, '../..');
+
+interface PetAtStart {
+  speaks: boolean;
+  /** The guide for new users is over. */
+  isGuided: boolean;
+  place: PetWindowState;
+  /** Inner size of the page, which follows that of the window a little later. */
+  size: [width: number, height: number];
 }
 
-/** Starts the application on a screen of its own. Both end with the test, also when it fails. */
-export async function startPet(options: PetOptions = {}): Promise<Pet> {
-  const { density = 1 } = options;
-  const screen = options.screen instanceof VirtualScreen ? options.screen : await startScreen(density, options.screen);
-  const pet = new Pet(screen, { ...scaleOf(density), ...options.environment }, options.program, density);
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail') await pet.leaveTraces(task.name);
-    await pet.end();
-    await screen.close();
-  });
-  await lay(screen.userData, options.userData);
-  await lay(screen.home, options.home);
-  await pet.start();
-  if (!options.speaks) await pet.hush();
-  return pet;
-}
+/** The running application, with what a user can do. */
+export class Pet {
+  readonly screen: VirtualScreen;
+  readonly hand: Hand;
+  readonly #program: string;
+  readonly #environment: Record<string, string>;
+  #driver: Driver | undefined;
+  #process: { pid: number; ended: Promise<number | null>; kill(): void } | undefined;
+  #said = '';
 
-/** Starts the application with a fake model provider, so that the pet can chat. */
-export async function startChattyPet(options: PetOptions = {}) {
-  const provider = await startFakeProvider();
-  onTestFinished(() => provider.close());
-  const environment = { ...options.environment, VANTREL_E2E_LOCAL_PROVIDER_URL: provider.url };
-  const pet = await startPet({ ...options, environment });
-  return { pet, page: await pet.window('pet'), provider };
-}
+  constructor(screen: VirtualScreen, environment: Record<string, string>, program = 'out/main/index.js', density = 1) {
+    this.screen = screen;
+    this.#program = join(root, program);
+    this.hand = new Hand(screen.environment, density);
+    this.#environment = environment;
+  }
 
-const startScreen = (density: number, { width = 1280, height = 800, ...options }: ScreenOptions = {}) =>
-  startVirtualScreen({ ...options, width: width * density, height: height * density });
+  get pid(): number {
+    return this.#process?.pid ?? 0;
+  }
 
-/** GTK scales by whole steps only; the rest comes to it as the size of text. */
-const scaleOf = (density: number): Record<string, string> => {
-  const steps = Math.floor(density);
-  // An existing desktop announces its own scale, which must not be overridden.
-  if (density === 1) return {};
-  return { GDK_SCALE: String(steps), GDK_DPI_SCALE: String(density / steps) };
-};
+  /** Output of the application, with its errors. */
+  get said(): string {
+    return this.#said;
+  }
 
-async function lay(folder: string, files: Record<string, string | object> = {}): Promise<void> {
-  for (const [name, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, name)), { recursive: true });
-    await writeFile(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content));
+  /** Starts the application and waits for the pet's window. A second start finds the data of the first. */
+  async start(): Promise<void> {
+    const socket = join(this.screen.runtime, 'driver');
+    await rm(socket, { force: true });
+    // With this the system ends the application when the test is killed.
+    const child = spawn('setpriv', ['--pdeathsig', 'KILL', 'node', this.#program], {
+      env: { ...this.screen.environment, ...this.#environment, VANTREL_E2E_DRIVER: socket },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (this.#said += text));
+    const ended = new Promise<number | null>((resolve) => child.once('close', resolve));
+    this.#process = { pid: child.pid ?? 0, ended, kill: () => void child.kill('SIGKILL') };
+    this.#driver = await until('the application to answer', async () => {
+      if (child.exitCode !== null) throw new Error(`The application ended at once:\n${this.#said}`);
+      return Driver.connect(socket).catch(() => null);
+    });
+    await this.window('pet');
+  }
+
+  /** Quits as a user does, and returns the exit code. */
+  async quit(): Promise<number | null> {
+    await this.#call.call('quit', {});
+    return this.ended();
+  }
+
+  /** Waits until the application has ended by itself, and returns the exit code. */
+  async ended(): Promise<number | null> {
+    const code = await this.#process?.ended;
+    this.#process = undefined;
+    this.#driver?.close();
+    return code ?? null;
+  }
+
+  /** Kills it, whatever state it is in. */
+  async end(): Promise<void> {
+    this.#process?.kill();
+    await this.ended();
+  }
+
+  /** Whether a window of this kind is on the screen. */
+  async shows(role: string): Promise<boolean> {
+    const windows = await this.#call.call('windows', {});
+    return windows.some((window) => window.role === role && window.visible);
+  }
+
+  /** Waits until a window of this kind is on the screen. */
+  async window(role: string): Promise<AppWindow> {
+    await until(`a ${role} window`, () => this.shows(role));
+    const window = new AppWindow(role, this.#call, this.hand);
+    await window.evaluate(listenToMouse).catch(() => {});
+    return window;
+  }
+
+  /** Closes everything that the pet says after its start, and waits until its window is small again. */
+  async hush(): Promise<void> {
+    const window = await this.window('pet');
+    let hasSpoken = false;
+    await until('the pet to be quiet', async () => {
+      const { speaks, isGuided, place, size } = await window.evaluate<PetAtStart>(`(async () => {
+        const close = document.querySelector('.bubble-close');
+        close?.click();
+        // The window shrinks a moment after the last bubble.
+        if (!close) await new Promise((pass) => setTimeout(pass, 200));
+        const guides = Object.values(await api.getPetGuideState());
+        return {
+          speaks: (close ?? document.querySelector('.bubble-close')) !== null,
+          isGuided: guides.every((version) => version > 0),
+          place: await api.getPetWindowState(),
+          size: [innerWidth, innerHeight],
+        };
+      })()`);
+      hasSpoken ||= speaks;
+      const { width, height } = await window.bounds();
+      const isSmall = place.layout === 'compact' && size[0] === width && size[1] === height;
+      // Docked at an edge of the screen, it says nothing, so there is nothing to wait for.
+      return !speaks && isSmall && (place.edge !== 'free' || (hasSpoken && isGuided));
+    });
+  }
+
+  /** Presses an item of the tray's menu. */
+  async chooseInTray(label: string): Promise<void> {
+    await until(`"${label}" in the tray's menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
+  }
+
+  /** Opens the settings from the tray, and clicks these tabs one after the other. */
+  async openSettings(...tabs: string[]): Promise<AppWindow> {
+    await this.chooseInTray('Settings…');
+    const settings = await this.window('settings');
+    for (const tab of tabs) await settings.click(tab);
+    return settings;
+  }
+
+  /** Chooses an item of the open context menu, with the keyboard. */
+  async chooseInMenu(label: string): Promise<void> {
+    const labels = await until(`"${label}" in the menu`, async () => {
+      const entries = (await this.shown()).contextMenu.flatMap((entry) => ('label' in entry ? entry.label : []));
+      return entries.includes(label) && entries;
+    });
+    await until('the menu to stand there', async () => {
+      const windows = await this.#call.call('windows', {});
+      return (await this.hand.countWindows('vantrel-pal')) > windows.filter(({ visible }) => visible).length;
+    });
+    await this.hand.key(...Array<string>(labels.indexOf(label) + 1).fill('Down'), 'Return');
+  }
+
+  /** Sets the answer to the next dialog: the index of a button, a path, or null for cancel. */
+  async answerDialog(answer: DialogAnswer): Promise<void> {
+    await this.#call.call('answerDialog', { answer });
+  }
+
+  /** Dialogs, notifications, opened links and the like since the last call. */
+  shown(): Promise<Shown> {
+    return this.#call.call('shown', {});
+  }
+
+  async emit(event: DriverEvent): Promise<void> {
+    await this.#call.call('emit', { event });
+  }
+
+  /** Saves a picture of the screen, the state of the pages and the logs of a failed test in `out/failed`. */
+  async leaveTraces(name: string): Promise<void> {
+    const folder = join(root, 'out/failed', name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60));
+    await mkdir(folder, { recursive: true });
+    await this.screen.savePicture(join(folder, 'screen.png'));
+    await writeFile(join(folder, 'application.log'), this.#said);
+    await cp(join(this.screen.userData, 'logs'), join(folder, 'logs'), { recursive: true }).catch(() => {});
+    // A hanging application does not answer.
+    const state = await Promise.race([this.#describe().catch(String), sleep(5000, 'no answer')]);
+    await writeFile(join(folder, 'state.json'), JSON.stringify(state, null, 2));
+    console.error(`See ${folder}\n${this.#said.slice(-2000)}`);
+  }
+
+  async #describe(): Promise<unknown> {
+    const windows = await this.#call.call('windows', {});
+    const look = `({
+      pet: { ...document.querySelector('.pet-root')?.dataset },
+      size: [innerWidth, innerHeight],
+      url: location.href,
+      text: document.body.innerText,
+      presses: window.heard?.presses,
+      fields: [...document.querySelectorAll('input, textarea')].map(({ value }) => value),
+    })`;
+    const pages = windows.map(({ id }) => this.#call.call('evaluate', { window: id, expression: look }).catch(String));
+    return { windows, pages: await Promise.all(pages) };
+  }
+
+  get #call(): Driver {
+    if (!this.#driver) throw new Error('The application is not running');
+    return this.#driver;
   }
 }

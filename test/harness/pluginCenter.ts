@@ -1,4 +1,4 @@
-import type { AppWindow } from './window.ts';
+import type { AppWindow } from './appWindow.ts';
 
 /** Enables or disables a plugin, and waits until its card confirms it. */
 export async function turn(settings: AppWindow, to: 'on' | 'off', name: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import type { Pet } from './application.ts';
+import type { Pet } from './pet.ts';
 
 /** Ids of the processes on this screen whose names match. */
 export const programsOf = ({ screen }: Pick<Pet, 'screen'>, name: RegExp): string[] =>

@@ -16,7 +16,7 @@ import { startVirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { ReminderListPage, ReminderResult } from '../../src/shared/reminders.ts';
 import { filesWith } from '../harness/filesWith.ts';
 import { until } from '../harness/until.ts';
-import { TriedPet } from './pet.ts';
+import { TriedPet } from './triedPet.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vantrel-trial-'));
 const userData = join(folder, 'user-data');
