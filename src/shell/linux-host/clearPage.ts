@@ -4,13 +4,13 @@ import cairo from 'cairo';
 import system from 'system';
 import type { Rectangle } from '../desktop.ts';
 import { paintNow, regionOf } from './drawing.ts';
-import { readSnapshot } from './pictures.ts';
+import { takeSnapshot } from './pictures.ts';
 
-/** Pictures that are replaced stay in memory until the next collection. So much of them may wait for it. */
+/** Replaced pictures stay in memory until a garbage collection. Once both of these are exceeded, it is started. */
 const waste = { bytes: 8 * 1024 * 1024, pictures: 8 };
 
 /**
- * Shows a page that is partly clear. WebKit paints each change over what was there
+ * Shows a page with transparent parts. WebKit paints each change over what was there
  * before, so that everything that moves would leave a trail. This takes a picture
  * of the page after each change and shows that instead.
  */
@@ -22,9 +22,9 @@ export class ClearPage {
   #changed: cairo.Region | undefined;
   #busy = false;
   #hidden = false;
-  /** It is to be seen with the next picture. */
+  /** The next picture ends what `hide` has begun. */
   #appears = false;
-  /** White is seen through what is clear in part. */
+  /** Paints the page on white, for a window that cannot be half transparent. */
   isOnWhite = false;
   #waste = 0;
   #waiting: (() => void)[] = [];
@@ -51,13 +51,13 @@ export class ClearPage {
     context.$dispose();
   }
 
-  /** To be called when the page has changed where the window shows nothing. */
+  /** Call it when the page has changed outside of the window's shape, where GTK draws nothing. */
   renew(): void {
     this.#drawUnseen();
     this.#change(this.#everything);
   }
 
-  /** Where something is to be seen. */
+  /** The region where the page is not transparent. */
   get drawn(): cairo.Region {
     const { width, height } = this.#everything;
     const shape = new cairo.ImageSurface(cairo.Format.A8, width, height);
@@ -66,12 +66,12 @@ export class ClearPage {
     return Gdk.cairo_region_create_from_surface(shape);
   }
 
-  /** Draws a corner once more, which changes nothing there. */
+  /** Draws a corner again, which changes nothing there: Mutter applies a new input region only with the next drawing. */
   drawTrace(): void {
     this.#display(regionOf({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
-  /** The window is clear from now on, until `show`. */
+  /** The window shows nothing from now on, until `show`. */
   hide(): void {
     this.#hidden = true;
     this.#display(regionOf(this.#everything));
@@ -80,21 +80,13 @@ export class ClearPage {
   /** Settles when all that the page has drawn by now can be seen. */
   show(): Promise<void> {
     this.#appears = true;
-    return this.#takeNow(this.#everything);
+    const shown = new Promise<void>((resolve) => this.#waiting.push(resolve));
+    this.#change(this.#everything);
+    return shown;
   }
 
   get #everything(): Rectangle {
     return { x: 0, y: 0, width: this.#view.get_allocated_width(), height: this.#view.get_allocated_height() };
-  }
-
-  #nextPicture(): Promise<void> {
-    return new Promise((resolve) => this.#waiting.push(resolve));
-  }
-
-  #takeNow(place: Rectangle): Promise<void> {
-    const taken = this.#nextPicture();
-    this.#change(place);
-    return taken;
   }
 
   #change({ x, y, width, height }: Rectangle): void {
@@ -111,10 +103,13 @@ export class ClearPage {
     const waiting = this.#waiting.splice(0);
     const appears = this.#appears;
     this.#appears = false;
-    void this.#snapshot().then((picture) => {
+    void takeSnapshot(this.#view, WebKit2.SnapshotOptions.INCLUDE_SELECTION_HIGHLIGHTING).then((picture) => {
       this.#busy = false;
       if (appears) this.#hidden = false;
       if (picture) {
+        const scale = this.#view.get_scale_factor();
+        picture.setDeviceScale(scale, scale);
+        this.#countWaste(picture);
         this.#picture = picture;
         this.#display(changed);
         this.#changedPicture();
@@ -122,21 +117,6 @@ export class ClearPage {
       for (const done of waiting) done();
       this.#take();
     });
-  }
-
-  #snapshot(): Promise<cairo.ImageSurface | undefined> {
-    const { VISIBLE } = WebKit2.SnapshotRegion;
-    const { TRANSPARENT_BACKGROUND, INCLUDE_SELECTION_HIGHLIGHTING } = WebKit2.SnapshotOptions;
-    const options = TRANSPARENT_BACKGROUND | INCLUDE_SELECTION_HIGHLIGHTING;
-    return new Promise((resolve) =>
-      this.#view.get_snapshot(VISIBLE, options, null, (view, result) => {
-        const picture = readSnapshot(view, result) ?? undefined;
-        const scale = this.#view.get_scale_factor();
-        picture?.setDeviceScale(scale, scale);
-        if (picture) this.#countWaste(picture);
-        resolve(picture);
-      }),
-    );
   }
 
   #countWaste(picture: cairo.ImageSurface): void {
@@ -147,7 +127,7 @@ export class ClearPage {
     system.gc();
   }
 
-  /** Another round of drawing would look like a change of the page. */
+  /** Paints without GTK's `draw` signal, which would look like a change of the page. */
   #display(changed: cairo.Region): void {
     const window = this.#view.get_toplevel().get_window();
     if (window && this.#view.get_mapped()) paintNow(window, changed, (context) => this.#paint(context));

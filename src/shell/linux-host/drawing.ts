@@ -8,6 +8,19 @@ export function regionOf({ x, y, width, height }: Rectangle): cairo.Region {
   return region;
 }
 
+/** The number of pixels that belong to only one of the regions. */
+export function difference(one: cairo.Region, other: cairo.Region): number {
+  const either = new cairo.Region();
+  either.union(one);
+  either.xor(other);
+  let pixels = 0;
+  for (let index = 0; index < either.numRectangles(); index++) {
+    const { width, height } = either.getRectangle(index);
+    pixels += width * height;
+  }
+  return pixels;
+}
+
 /** Paints at once, without waiting for GTK's next frame. */
 export function paintNow(window: Gdk.Window, part: cairo.Region, paint: (context: cairo.Context) => void): void {
   const frame = window.begin_draw_frame(part);

@@ -15,7 +15,7 @@ import { pictureOfPage, pictureOfScreen } from './pictures.ts';
 import { Pipe } from './pipe.ts';
 import { watchPower } from './power.ts';
 import type { HostCalls, MainCalls } from './protocol.ts';
-import { canLockIn } from './sandbox.ts';
+import { canUseSandbox } from './sandbox.ts';
 import { readKey } from './secrets.ts';
 import { bindShortcut, unbindShortcut } from './shortcuts.ts';
 import { hasPanel, Tray } from './tray.ts';
@@ -101,9 +101,9 @@ const notifications = new Notifications({
   failed: (notification, message) => main.tell('notificationFailed', notification, message),
 });
 
-const isLockedIn = canLockIn();
-main.tell('ready', readDisplays(), isLockedIn);
-const web = new Web({ programFolder, pages, isLockedIn });
+const hasSandbox = canUseSandbox();
+main.tell('ready', readDisplays(), hasSandbox);
+const web = new Web({ programFolder, pages, hasSandbox });
 const windows = new HostWindows(web, main);
 pipe.read(
   (line) => main.receive(line),

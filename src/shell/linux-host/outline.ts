@@ -1,16 +1,16 @@
 import type Gtk from 'gi://Gtk?version=3.0';
 import type cairo from 'cairo';
 import type { ClearPage } from './clearPage.ts';
+import { difference } from './drawing.ts';
 import { pause } from './pause.ts';
-import { difference } from './regions.ts';
 import type { TellingView } from './tellingView.ts';
 
-/** In pixels. */
+/** Width and height of what remains of an empty window. */
 const spot = 40;
 
 /**
- * Without a compositor, what is clear in a window would be black: such a window is cut out along its picture. GTK then
- * draws nothing outside of it, so that the page itself has to tell when it shows more.
+ * Without a compositor the transparent parts of a window are black. So this cuts the window out along its picture. GTK
+ * then draws nothing outside of that shape, and only the view can tell that the page shows more.
  */
 export class Outline {
   readonly #window: Gtk.Window;
@@ -31,19 +31,19 @@ export class Outline {
     view.changes = () => void this.#renew();
   }
 
-  /** To be called for each picture of the page. */
+  /** Call it for each new picture of the page. */
   follow(): void {
     const outline = this.#window.get_screen().is_composited() ? null : this.#visible();
     if (outline && this.#outline ? !difference(outline, this.#outline) : outline === this.#outline) return;
     this.#page.isOnWhite = outline !== null;
     this.#outline = outline;
     this.#window.shape_combine_region(outline);
-    // GTK cuts with the next drawing, however small it is.
+    // GTK applies the shape only when it draws, be it a single pixel.
     const { x, y } = outline?.getRectangle(0) ?? { x: 0, y: 0 };
     this.#window.queue_draw_area(x, y, 1, 1);
   }
 
-  /** Of a window that shows nothing a spot stays: it lies under another one, and waits for what is dropped there. */
+  /** An empty window keeps a spot in its middle, hidden by the window above it, to take what is dropped there. */
   #visible(): cairo.Region {
     const { drawn } = this.#page;
     if (drawn.numRectangles()) return drawn;

@@ -12,23 +12,23 @@ import type { TellingView } from './tellingView.ts';
 import { followUndoKeys } from './undoKeys.ts';
 
 export interface PageEvents {
-  /** A text for main. */
+  /** A message for main, as JSON. */
   said(message: string): void;
   /** The page has drawn itself at a new size. */
   drawn(size: Size): void;
   loaded(url: string, error: string | null): void;
   gone(reason: string): void;
-  /** The user presses, and the page does not answer. */
+  /** The user has clicked, and the page does not answer. */
   hangs(): void;
   mayNavigate(url: string): Promise<boolean>;
-  /** A message of the page's script. True for its last button. */
+  /** The page has called `alert` or `confirm`. True for the last button. */
   asks(message: string, buttons: string[]): Promise<boolean>;
 }
 
-/** As long as a page may be busy after a press. */
+/** Milliseconds for which a page may be busy after a click. */
 const patience = 5000;
 
-/** WebKit may call a page finished before the scripts of that have run, and what main tells it then is lost. */
+/** WebKit may report a page as loaded before its scripts have run. Messages from main would be lost then. */
 const whenLoaded = `document.readyState === 'complete' || new Promise((resolve) => addEventListener('load', () => resolve()))`;
 
 const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
@@ -36,11 +36,11 @@ const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed'
 export class Page {
   static readonly bridgeWorld = 'vantrel';
   readonly view: TellingView;
-  /** The address that the application asked for; it needs no further consent. */
+  /** The address that main has asked for. `mayNavigate` is not called for it. */
   #wanted = emptyPage;
   #failed = false;
   #hasCome = false;
-  #isFeeling = false;
+  #isChecking = false;
 
   constructor(view: TellingView, content: WebKit2.UserContentManager, events: PageEvents) {
     this.view = view;
@@ -59,7 +59,7 @@ export class Page {
     });
     view.connect('load-failed', (_, _event: number, url: string, error: GLib.Error) => {
       this.#failed = true;
-      // A load that gave way to another one is no news.
+      // A load that was replaced by another one has not failed.
       if (!error.matches(WebKit2.network_error_quark(), WebKit2.NetworkError.CANCELLED))
         events.loaded(url, error.message);
       return true;
@@ -82,7 +82,7 @@ export class Page {
     followAnimationSetting(view);
     zoomPage(view, content);
     view.connect('button-press-event', () => {
-      void this.#feelPulse(events);
+      void this.#checkAnswer(events);
       return false;
     });
     view.connect('script-dialog', (_, dialog: WebKit2.ScriptDialog) => {
@@ -100,7 +100,7 @@ export class Page {
 
   reload(): void {
     if (this.#hasCome) this.view.reload();
-    // Its process died on the way: there is nothing yet that could be loaded anew.
+    // The process died before the page was loaded: WebKit has nothing to reload.
     else this.view.load_uri(this.#wanted);
   }
 
@@ -135,13 +135,16 @@ export class Page {
     });
   }
 
-  /** WebKit waits only for the answer to a press, which it keeps back while a move before it has none. */
-  async #feelPulse(events: PageEvents): Promise<void> {
-    if (this.#isFeeling) return;
-    this.#isFeeling = true;
-    const pulse = this.evaluate('true').then(() => true);
-    const isAlive = await Promise.race([pulse, pause(patience)]);
-    this.#isFeeling = false;
+  /**
+   * WebKit itself notices only a page that leaves a press of a button unanswered. But it holds the press back while an
+   * earlier move is unanswered, and then never notices.
+   */
+  async #checkAnswer(events: PageEvents): Promise<void> {
+    if (this.#isChecking) return;
+    this.#isChecking = true;
+    const answer = this.evaluate('true').then(() => true);
+    const isAlive = await Promise.race([answer, pause(patience)]);
+    this.#isChecking = false;
     if (!isAlive) events.hangs();
   }
 

@@ -1,6 +1,5 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import type GdkPixbuf from 'gi://GdkPixbuf?version=2.0';
-import type Gio from 'gi://Gio?version=2.0';
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type cairo from 'cairo';
@@ -16,19 +15,21 @@ export function pictureOfScreen(): string {
   return encode(Gdk.pixbuf_get_from_window(root, 0, 0, root.get_width(), root.get_height()));
 }
 
-/** Reads a finished snapshot. Null when the page has gone: `get_snapshot_finish` would crash this program then. */
-export const readSnapshot = (view: WebKit2.WebView, result: Gio.Task): cairo.ImageSurface | null =>
-  result.had_error() ? null : view.get_snapshot_finish(result);
-
-/** What a page shows as a PNG picture in Base64, with its transparency. */
-export function pictureOfPage(view: WebKit2.WebView): Promise<string> {
+/** What a page shows, with its transparency. Null when the page has gone. */
+export function takeSnapshot(view: WebKit2.WebView, options = 0): Promise<cairo.ImageSurface | null> {
   const { VISIBLE } = WebKit2.SnapshotRegion;
   const { TRANSPARENT_BACKGROUND } = WebKit2.SnapshotOptions;
-  return new Promise((resolve, reject) => {
-    view.get_snapshot(VISIBLE, TRANSPARENT_BACKGROUND, null, (_, result) => {
-      const surface = readSnapshot(view, result);
-      if (!surface) return reject(new Error('The page has gone'));
-      resolve(encode(Gdk.pixbuf_get_from_surface(surface, 0, 0, surface.getWidth(), surface.getHeight())));
-    });
-  });
+  return new Promise((resolve) =>
+    view.get_snapshot(VISIBLE, TRANSPARENT_BACKGROUND | options, null, (_, result) =>
+      // After an error, `get_snapshot_finish` would crash this program.
+      resolve(result.had_error() ? null : view.get_snapshot_finish(result)),
+    ),
+  );
+}
+
+/** What a page shows as a PNG picture in Base64. */
+export async function pictureOfPage(view: WebKit2.WebView): Promise<string> {
+  const surface = await takeSnapshot(view);
+  if (!surface) throw new Error('The page has gone');
+  return encode(Gdk.pixbuf_get_from_surface(surface, 0, 0, surface.getWidth(), surface.getHeight()));
 }

@@ -2,7 +2,7 @@ import type Gio from 'gi://Gio?version=2.0';
 
 type Done = (source: unknown, result: Gio.AsyncResult) => void;
 
-/** Makes a promise of an asynchronous call of GLib, which calls `done` and has its answer fetched by a second function. */
+/** Makes a promise of an asynchronous call of GLib. These call `done`, and have a second function to read the result. */
 export const promised = <Answer>(
   start: (done: Done) => void,
   finish: (result: Gio.AsyncResult) => Answer,

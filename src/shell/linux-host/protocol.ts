@@ -66,7 +66,7 @@ export interface HostCalls {
   addScheme(scheme: string, privileges: SchemePrivileges): void;
 
   createWindow(id: number, options: WindowOptions, state: WindowState): void;
-  /** `turn` counts the changes. `windowMoved` carries the last one that the host knew, so that main can tell old reports. */
+  /** `turn` counts the changes. `windowMoved` carries the last one that the host knew, so that main ignores old reports. */
   changeWindow(id: number, turn: number, change: Partial<WindowState>): void;
   focusWindow(id: number): void;
   /** As if the user closed it. */

@@ -10,7 +10,7 @@ const trial = Gio.Subprocess.new(['bwrap', ...files, ...namespaces, 'true'], Gio
  * Whether pages and the processes of plugins can run in a sandbox. Some containers forbid it, and there WebKit would
  * end this program if it were told to use one.
  */
-export function canLockIn(): boolean {
+export function canUseSandbox(): boolean {
   trial.wait(null);
   return trial.get_successful();
 }

@@ -2,7 +2,7 @@ import GObject from 'gi://GObject?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
 import type cairo from 'cairo';
 
-/** A view that tells when its page has changed, also where GTK will draw nothing of that. */
+/** Calls `changes` whenever its page has changed, also outside of the window's shape, where GTK draws nothing. */
 export interface TellingView extends WebKit2.WebView {
   changes: (() => void) | undefined;
 }

@@ -11,7 +11,7 @@ import { TellingView } from './tellingView.ts';
 
 const read = (path: string): string => new TextDecoder().decode(GLib.file_get_contents(path)[1]);
 
-// WebKit would get the card ready all the same, and take twice as long to start.
+// Without this WebKit sets up the graphics card even if it never uses it, and takes twice as long to start.
 GLib.setenv(withoutCard, '1', true);
 
 interface Sheet {
@@ -19,27 +19,27 @@ interface Sheet {
   content: WebKit2.UserContentManager;
 }
 
-/** What all pages share. Nothing of it is kept on the disk. */
+/** Creates pages, which share settings and schemes. WebKit stores nothing of them on the disk. */
 export class Web {
   readonly #context = WebKit2.WebContext.new_ephemeral();
   readonly #settings = new WebKit2.Settings({
-    // The few shapes of a pet cost the processor less than the way to a graphics card and back, above all without one.
+    // For the few shapes of a pet the way to a graphics card costs more than drawing them here, above all if it is emulated.
     hardware_acceleration_policy: WebKit2.HardwareAccelerationPolicy.NEVER,
     enable_page_cache: false,
     enable_webgl: false,
     enable_media_stream: false,
   });
   readonly #programFolder: string;
-  /** An empty page whose process is on its way before the first window is asked for. */
+  /** An empty page for the first window, created at the start because its process takes a while to come up. */
   #spare: Sheet | undefined;
-  /** The page of the last clear window. */
+  /** The page of the last transparent window. */
   #clear: WebKit2.WebView | undefined;
 
   /** `programFolder` holds this program and the scripts that run inside of pages. */
-  constructor(given: { programFolder: string; pages: string; isLockedIn: boolean }) {
-    const { programFolder, pages, isLockedIn } = given;
+  constructor(given: { programFolder: string; pages: string; hasSandbox: boolean }) {
+    const { programFolder, pages, hasSandbox } = given;
     this.#programFolder = programFolder;
-    this.#context.set_sandbox_enabled(isLockedIn);
+    this.#context.set_sandbox_enabled(hasSandbox);
     this.#trust(pageScheme, { secure: true, supportFetchAPI: true });
     this.#context.register_uri_scheme(pageScheme, servePages(pages));
     this.#spare = this.#createSheet();
@@ -47,7 +47,7 @@ export class Web {
   }
 
   createPage({ bridge, devTools = false, transparent = false }: WindowOptions, events: PageEvents): Page {
-    // Clear windows are small and belong together: one process for all of them takes half the memory.
+    // Transparent windows are small: one process for all of them takes half the memory.
     const { view, content } = this.#spare ?? this.#createSheet(transparent ? this.#clear : undefined);
     this.#spare = undefined;
     if (transparent) this.#rememberClear(view);
@@ -58,7 +58,7 @@ export class Web {
     for (const script of [own('bridgeWorld'), read(bridge)])
       content.add_script(WebKit2.UserScript.new_for_world(script, TOP_FRAME, START, Page.bridgeWorld, null, null));
     const page = new Page(view, content, events);
-    // The tools open from WebKit's own context menu, which users do not see.
+    // The developer tools open from WebKit's own context menu. Users never see that.
     if (devTools) this.#settings.enable_developer_extras = true;
     else view.connect('context-menu', () => true);
     return page;
@@ -82,7 +82,7 @@ export class Web {
     });
   }
 
-  /** An address that main answers. */
+  /** Has `serve` answer all requests to this scheme. */
   addScheme(
     scheme: string,
     privileges: SchemePrivileges,

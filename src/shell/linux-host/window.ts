@@ -7,9 +7,9 @@ import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
 import { followScale, fromGtk, toGtk } from './density.ts';
 import { readCursor } from './displays.ts';
-import { Feeler } from './feeler.ts';
 import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
+import { InputRegion } from './inputRegion.ts';
 import { Outline } from './outline.ts';
 import type { Page } from './page.ts';
 import { isPointerKnown, lookUnderPointer } from './pointerTarget.ts';
@@ -20,21 +20,20 @@ import { makeTransparent } from './transparent.ts';
 import { slowWanderingPointer } from './wanderingPointer.ts';
 import { limitSize, limitUser } from './windowLimits.ts';
 
-/** A window that was moved is looked at when it rests. */
+/** Milliseconds without a move after which a window rests, and its place is read. */
 const settled = 100;
-/** A busy window manager needs up to this time to do what it was told. */
+/** Milliseconds that a busy window manager may need to place a window. */
 const obeyed = 1000;
-
-/** So much later, a window manager has carried out another size. */
+/** Milliseconds after which a window manager has usually resized a window. */
 const rescaled = 200;
 
 export interface WindowEvents {
-  /** The window is not where main put it. `turn` is the last change that it knows. */
+  /** The user or the window manager has moved the window. `turn` is the last change by main that it had carried out. */
   moved(turn: number, bounds: Rectangle): void;
   /** The window manager shows the window. */
   mapped(): void;
   focused(focused: boolean): void;
-  /** The pointer has come here, or left. */
+  /** The pointer has entered the window or left it. */
   crossed(): void;
   closed(): void;
 }
@@ -48,18 +47,19 @@ export class HostWindow {
   readonly #options: WindowOptions;
   readonly #events: WindowEvents;
   readonly #state: WindowState;
-  /** Only what is clear needs care when it changes its size. */
+  /** Only for transparent windows. The others change their size in one step. */
   readonly #resizing: Resizing | undefined;
-  readonly #feeler: Feeler | undefined;
+  /** Only for transparent windows in a Wayland session. */
+  readonly #inputRegion: InputRegion | undefined;
   readonly #watch: PointerWatch;
   #turn = 0;
   #settling: number | null = null;
   #rescaling: number | null = null;
-  #stirredAt = 0;
-  /** Where it was put last: on its way to another size, it stands elsewhere than it shall. */
+  #movedAt = 0;
+  /** Where the window was placed last. During a resize this is not yet what `#state` says. */
   #placed: Rectangle;
   #placedAt = 0;
-  /** In GTK's pixels. Sixty moves a second need not tell it each time. */
+  /** The last size in GTK's pixels. It is not set again with each of sixty moves a second. */
   #size: Size | undefined;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
@@ -79,11 +79,11 @@ export class HostWindow {
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view, () => {
-        this.#feeler?.follow();
+        this.#inputRegion?.follow();
         outline.follow();
       });
       const outline = new Outline(window, page.view, clear);
-      if (!isPointerKnown) this.#feeler = new Feeler(window, clear);
+      if (!isPointerKnown) this.#inputRegion = new InputRegion(window, clear);
       slowWanderingPointer(page.view);
       this.#resizing = new Resizing({
         window,
@@ -99,7 +99,7 @@ export class HostWindow {
     window.connect('realize', () => {
       const own = window.get_window()!;
       limitUser(own, this.#options);
-      // Who has a shadow of his own, even one without extent, gets none from the compositor.
+      // A window with a shadow of its own, even one of width 0, gets none from the compositor.
       if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
     });
     window.connect('delete-event', () => {
@@ -118,8 +118,8 @@ export class HostWindow {
       });
     window.connect('map-event', () => {
       events.mapped();
-      // The window manager puts a frame around the window, which would take the clicks that this one lets through.
-      // It learns what the window takes only from changes after that.
+      // The window manager has put a frame around the window, which takes the clicks that this one lets through.
+      // The frame follows the input region of the window only when that is set again.
       this.#setInput();
       this.#settle();
     });
@@ -139,12 +139,12 @@ export class HostWindow {
     this.#show(state);
   }
 
-  /** The window itself, for what is shown on top of it. */
+  /** For menus and dialogs, which belong to the window. */
   get widget(): Gtk.Window {
     return this.#window;
   }
 
-  /** Where it shall stand, in GTK's pixels. */
+  /** Where the window should be, in GTK's pixels. */
   get #spot(): Rectangle {
     return toGtk(this.#state.bounds);
   }
@@ -178,12 +178,12 @@ export class HostWindow {
 
   focus(): void {
     const own = this.#window.get_window();
-    // A window manager heeds only a request that comes with the time of an input.
+    // A window manager ignores requests that are older than the last input, or have no time at all.
     if (own) this.#window.present_with_time(GdkX11.x11_get_server_time(own));
   }
 
   close(): void {
-    // A hidden window is not there for the window manager, which is the one that closes.
+    // GTK closes a window through the window manager, which does not know hidden ones.
     if (this.#state.visible) this.#window.close();
     else this.#end();
   }
@@ -191,7 +191,7 @@ export class HostWindow {
   destroy(): void {
     this.#watch.stop();
     for (const timer of [this.#settling, this.#rescaling]) if (timer !== null) GLib.source_remove(timer);
-    this.#feeler?.stop();
+    this.#inputRegion?.stop();
     this.#resizing?.stop();
     this.#window.destroy();
   }
@@ -210,7 +210,7 @@ export class HostWindow {
     const window = this.#window;
     if (title !== undefined) window.set_title(title);
     if (level !== undefined) window.set_keep_above(level !== null);
-    // The window manager forgets it each time that the window is hidden.
+    // Window managers forget this whenever the window is hidden.
     if (onAllWorkspaces !== undefined || visible === true) {
       if (this.#state.onAllWorkspaces) window.stick();
       else window.unstick();
@@ -221,11 +221,11 @@ export class HostWindow {
       this.#stand(this.#spot);
       this.#resizing?.appear(this.#state.bounds);
       window.show();
-      // WebKit takes the pointer to be where it was when the window was hidden.
+      // WebKit believes the pointer to be where it was when the window was hidden.
       if (!contains(this.#spot, readCursor())) this.page.tell({ pointer: null });
     }
     if (visible === false) {
-      // Of a button that is released later WebKit never hears, and takes no press after that for a click.
+      // WebKit misses a button that is released after the window is hidden, and would not take the next press for a click.
       if (readCursor().buttons)
         this.page.view.emit('button-release-event', Gdk.Event.new(Gdk.EventType.BUTTON_RELEASE));
       window.hide();
@@ -240,13 +240,13 @@ export class HostWindow {
   }
 
   get #isForwarding(): boolean {
-    return this.#state.mouse === 'forwarded' && !this.#feeler;
+    return this.#state.mouse === 'forwarded' && !this.#inputRegion;
   }
 
   #setInput(): void {
     const { mouse } = this.#state;
-    if (this.#feeler) {
-      this.#feeler.set(mouse);
+    if (this.#inputRegion) {
+      this.#inputRegion.set(mouse);
       return;
     }
     this.#window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
@@ -259,8 +259,8 @@ export class HostWindow {
   }
 
   /**
-   * A window that moves or grows under the pointer seems to lose and find it, at
-   * places where the pointer never was. While a button is held it loses it never.
+   * When a window moves or grows under the pointer, the pointer seems to leave and
+   * enter it, at places where it never was. While a button is held it never leaves.
    */
   #isFalseCrossing(event: Gdk.Event): boolean {
     const cursor = readCursor();
@@ -269,8 +269,9 @@ export class HostWindow {
   }
 
   /**
-   * GTK asks for the new pixels by itself. Mutter still goes by the old limits then, and takes the window to be as large
-   * as it should from there on. Asked for another size, and without limits, it looks again.
+   * After a change of the scale GTK asks for the new size by itself. But Mutter still applies the old limits then, and
+   * believes from there on that the window has its new size. So this lifts the limits and asks for a slightly different
+   * size, and a moment later for the right one.
    */
   #rescale(): void {
     const own = this.#window.get_window();
@@ -294,7 +295,7 @@ export class HostWindow {
     const hasSize = this.#size && sameSize(this.#size, place);
     if (!hasSize) {
       limitSize(this.#window, this.#options, place);
-      // In one step: some window managers keep on the screen what would reach beyond it between two.
+      // Place and size in one step: between two, some window managers would push the window back onto the screen.
       this.#stand(place);
     }
     this.#window.move(place.x, place.y);
@@ -302,19 +303,19 @@ export class HostWindow {
     this.#size = { width: place.width, height: place.height };
   }
 
-  /** Puts the window itself there, past what GTK remembers of it. In GTK's pixels. */
+  /** Places the X window itself, also when GTK believes that it is there already. In GTK's pixels. */
   #stand({ x, y, width, height }: Rectangle): void {
     this.#window.get_window()?.move_resize(x, y, width, height);
   }
 
   /** Called for each of two hundred moves a second, so that one timer has to do for all. */
   #settle(): void {
-    this.#stirredAt = Date.now();
+    this.#movedAt = Date.now();
     if (this.#settling !== null) return;
     this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
-      if (Date.now() - this.#stirredAt < settled) return GLib.SOURCE_CONTINUE;
+      if (Date.now() - this.#movedAt < settled) return GLib.SOURCE_CONTINUE;
       this.#settling = null;
-      // Where a hidden window stands is what it was told, not what GTK remembers.
+      // GTK does not know where a hidden window is; `#state` does.
       if (this.#state.visible && this.#resizing?.resting !== false) this.#look();
       return GLib.SOURCE_REMOVE;
     });
@@ -337,8 +338,8 @@ export class HostWindow {
   }
 
   /**
-   * A window manager may put its frame in place without a word to the window, which
-   * then takes itself to be in the corner of the screen and finds nothing that is dropped on it.
+   * A window manager may move its frame without telling the window. GTK then believes the window to be in the corner of
+   * the screen, and misses what is dropped on it.
    */
   #isMisplaced(): boolean {
     const own = this.#window.get_window()!;

@@ -187,7 +187,7 @@ declare module 'gi://Gtk?version=3.0' {
       /** Runs when the widget itself has done what belongs to the signal. */
       connect_after(signal: string, listener: () => void): number;
       emit(signal: string, ...details: unknown[]): unknown;
-      /** Has the widget hear of it. */
+      /** Sends the event to the widget. */
       event(event: Gdk.Event): boolean;
       disconnect(id: number): void;
       show(): void;
