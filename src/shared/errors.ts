@@ -1,3 +1,5 @@
+import { messageOf } from './messageOf.ts';
+
 /** Error codes that pages translate. */
 
 export const appErrorCodes = [
@@ -110,5 +112,5 @@ export class AppError extends Error {
 
 export function toErrorPayload(value: unknown): AppErrorPayload {
   if (value instanceof AppError) return value.payload;
-  return new AppError('CHAT_FAILED', undefined, value instanceof Error ? value.message : String(value)).payload;
+  return new AppError('CHAT_FAILED', undefined, messageOf(value)).payload;
 }

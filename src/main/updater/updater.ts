@@ -2,6 +2,7 @@ import type { Clock } from '../../shared/clock.ts';
 import type { UpdateStatus } from '../../shared/config.ts';
 import { type Off, together } from '../../shared/emitter.ts';
 import { failures } from '../../shared/i18n/failures.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { App, AutoUpdater, UpdateInfo } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import { UpdaterStatusMachine } from './updaterStatusMachine.ts';
@@ -94,8 +95,6 @@ export class Updater {
     this.#given.publish(next);
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 function describe({ version, releaseNotes }: UpdateInfo): { version: string; notes?: string } {
   const notes = releaseNotesText(releaseNotes);

@@ -1,6 +1,7 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import GLib from 'gi://GLib?version=2.0';
 import WebKit2 from 'gi://WebKit2?version=4.1';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { ToPage } from '../../shared/pageMessages.ts';
 import type { Size } from '../desktop.ts';
 import { emptyPage } from '../pageAddresses.ts';
@@ -129,7 +130,7 @@ export class Page {
         try {
           resolve(JSON.parse(view.call_async_javascript_function_finish(result).to_string()));
         } catch (error) {
-          resolve({ error: error instanceof Error ? error.message : String(error) });
+          resolve({ error: messageOf(error) });
         }
       });
     });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { Clock } from '../../../shared/clock.ts';
 import { deepFreeze } from '../../../shared/json.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { Disk } from '../../base/disk.ts';
 import type { Log } from '../../base/log.ts';
 import { statusOf } from '../../base/realFile.ts';
@@ -195,7 +196,7 @@ export class PluginStorageScope {
       try {
         next = await change(stored ? stored.data : initial);
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = messageOf(error);
         throw this.#error('INVALID_DATA', `插件 storage updater 失败：${reason}`, error);
       }
       return this.#replace(stored, this.#bounded(next));

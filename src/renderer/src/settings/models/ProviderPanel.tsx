@@ -1,5 +1,6 @@
 import { useId, useRef, useState } from 'react';
 import type { ProviderPreset, ProviderTestResult, ProviderView } from '../../../../shared/config.ts';
+import { messageOf } from '../../../../shared/messageOf.ts';
 import { baseUrlProblem } from '../../../../shared/safeAddresses.ts';
 import { Button } from '../../kit/Button.tsx';
 import { formatErrorMessage } from '../../kit/errorMessages.ts';
@@ -18,7 +19,7 @@ interface ProviderPanelProps {
 
 const failure = (error: unknown): ProviderTestResult => ({
   ok: false,
-  error: { code: 'UNKNOWN', detail: error instanceof Error ? error.message : String(error) },
+  error: { code: 'UNKNOWN', detail: messageOf(error) },
 });
 
 /** Key, address and model of one provider. A typed key is sent to main, which never returns it. */
