@@ -32,7 +32,9 @@ const patience = 5000;
 /** WebKit may report a page as loaded before its scripts have run. Messages from main would be lost then. */
 const whenLoaded = `document.readyState === 'complete' || new Promise((resolve) => addEventListener('load', () => resolve()))`;
 
-const endings: Record<number, string> = { 0: 'crashed', 1: 'memory', 2: 'killed' };
+const endings: Record<number, string> = { 0: 'crashed', 1: 'memory' };
+/** WebKit's word for a process that `end` has ended. */
+const wanted = 2;
 
 export class Page {
   static readonly bridgeWorld = 'vantrel';
@@ -65,7 +67,9 @@ export class Page {
         events.loaded(url, error.message);
       return true;
     });
-    view.connect('web-process-terminated', (_, reason: number) => events.gone(endings[reason] ?? 'crashed'));
+    view.connect('web-process-terminated', (_, reason: number) => {
+      if (reason !== wanted) events.gone(endings[reason] ?? 'crashed');
+    });
     view.connect('decide-policy', (_, decision: WebKit2.PolicyDecision, type: number) => {
       if (type === WebKit2.PolicyDecisionType.NAVIGATION_ACTION) void this.#decide(decision, events);
       else if (type === WebKit2.PolicyDecisionType.NEW_WINDOW_ACTION) decision.ignore();
@@ -103,6 +107,11 @@ export class Page {
     if (this.#hasCome) this.view.reload();
     // The process died before the page was loaded: WebKit has nothing to reload.
     else this.view.load_uri(this.#wanted);
+  }
+
+  /** Since version 2.54 WebKit lets the process of a closed page live on. */
+  end(): void {
+    this.view.terminate_web_process();
   }
 
   /** What is seen until the page has drawn itself. */

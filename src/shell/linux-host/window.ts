@@ -193,6 +193,8 @@ export class HostWindow {
     for (const timer of [this.#settling, this.#rescaling]) if (timer !== null) GLib.source_remove(timer);
     this.#inputRegion?.stop();
     this.#resizing?.stop();
+    // Clear pages share a process.
+    if (!this.#options.transparent) this.page.end();
     this.#window.destroy();
   }
 

@@ -95,6 +95,7 @@ declare module 'gi://WebKit2?version=4.1' {
       get_uri(): string | null;
       load_uri(uri: string): void;
       reload(): void;
+      terminate_web_process(): void;
       get_zoom_level(): number;
       set_zoom_level(level: number): void;
       set_background_color(color: Gdk.RGBA): void;
