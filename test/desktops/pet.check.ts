@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
 import { reachFor } from '../harness/livingPet.ts';
 import { type PetOptions, startPet } from '../harness/startPet.ts';
@@ -85,6 +85,7 @@ test.runIf(canScale)('it is seen whole when the scale of the display changes', a
     return (await colourAt(screen, [{ x: x + 0.6 * width, y: y + 0.35 * height }], scale * pet.hand.density))[0];
   };
   const head = await look(1);
+  onTestFinished(() => screen.setScale(1));
   for (const scale of [2, 1]) {
     await screen.setScale(scale);
     await until(`the pet at ${scale}`, async () => (await look(scale)) === head);
