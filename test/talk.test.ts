@@ -39,8 +39,24 @@ async function say(pet: Pet, text: string): Promise<void> {
 test('a long reply goes back to its first line when it is complete, in a bubble as wide as its lines', async () => {
   const { pet, page, provider } = await startChattyPet();
   await pet.hand.move({ x: 5, y: 5 });
-  provider.reply = { text: Array.from({ length: 40 }, (_, number) => `Sentence number ${number}. `), pauseMs: 10 };
+  let isHidden = false;
+  function* everything() {
+    while (!isHidden) yield 'One more sentence. ';
+    // Below it stands nothing but the caret, which goes at the end.
+    yield '\n';
+    yield* Array(30).fill('');
+  }
+  provider.reply = { text: everything(), pauseMs: 10 };
   await say(pet, 'Tell me everything');
+  const isTrue = (what: string, expression: string) => until(what, () => page.evaluate<boolean>(expression));
+  await isTrue('a long reply', `document.querySelector('.bubble-scroll')?.scrollTop > 100`);
+  // Bubbles are hidden while the window changes its size, and the end of the reply may come just then.
+  const resize = (isResizing: boolean) =>
+    page.evaluate(`void document.documentElement.toggleAttribute('data-is-resizing', ${isResizing})`);
+  await resize(true);
+  isHidden = true;
+  await isTrue('the end', `document.querySelector('.bubble-result') !== null`);
+  await resize(false);
   await page.see({ css: '.bubble-result' });
   const look = `(() => {
     const scroll = document.querySelector('.bubble-scroll');

@@ -52,7 +52,6 @@ export function SpeechBubble(props: SpeechBubbleProps) {
 
   const bubble = useRef<HTMLDivElement>(null);
   const isGrowing = kind === 'streaming';
-  // After every change, since a bubble that is not displayed yet has no lines to measure.
   useLayoutEffect(() => {
     if (bubble.current && !heading && !agentStatus) fitToLines(bubble.current, isGrowing);
   });
@@ -108,7 +107,8 @@ function ScrolledWords({ isGrowing, isRead, text, children }: ScrolledWordsProps
   useEffect(() => {
     const { current } = element;
     if (!current) return;
-    const wasAtEnd = current.scrollTop + current.clientHeight >= height.current - 4;
+    // The last line goes when nothing but the caret stood there.
+    const wasAtEnd = current.scrollTop + current.clientHeight >= Math.min(height.current, current.scrollHeight) - 4;
     height.current = current.scrollHeight;
     // Focusable when there is something to scroll, for those who use the keyboard.
     current.tabIndex = current.scrollHeight > current.clientHeight ? 0 : -1;
@@ -130,7 +130,7 @@ function fitToLines(bubble: HTMLElement, isGrowing: boolean): void {
   const [scroll, actions] = ['.bubble-scroll', '.bubble-actions'].map((part) =>
     bubble.querySelector<HTMLElement>(part),
   );
-  if (!scroll?.offsetWidth) return;
+  if (!scroll) return;
   const answers = Array.from(actions?.children ?? [], (answer) =>
     answer.matches('p') ? linesOf(answer) : [answer.getBoundingClientRect()],
   );
