@@ -28,22 +28,24 @@ async function withPet(measure: (subject: Subject, outbox: string) => Promise<nu
   }
 }
 
-/** Load of the pet while seven linked applications send nothing but heartbeats. */
+/** Additional load of the pet while seven linked applications send nothing but heartbeats, in percent of one core. */
 export const applicationsMinute: FeatureFigure = {
   name: 'Quiet applications',
   unit: '%',
-  goal: { value: 1 },
+  goal: { value: 0.5 },
   measure: () =>
     withPet(async (subject, outbox) => {
       const writers = applicationRuntimeIds.map((application) => {
         const source = { application, extensionVersion: '0.1.0', hostVersion: '1', installationId: newEventId() };
         return new EventWriter({ source, outbox });
       });
+      const minute = () => loadDuring(subject.processes(), () => sleep(60_000));
+      const alone = await minute();
       for (const writer of writers) writer.start();
       await sleep(20_000);
-      const load = await loadDuring(subject.processes(), () => sleep(60_000));
+      const load = await minute();
       await Promise.all(writers.map((writer) => writer.end()));
-      return load;
+      return load - alone;
     }),
 };
 
