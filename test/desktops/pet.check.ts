@@ -50,6 +50,8 @@ describe.each(canGoWithoutCompositor ? ['with', 'without'] : ['with'])('%s a com
   test('what it says can be read and answered', async () => {
     const { screen, window } = await startHere(compositor, { speaks: true });
     await window.see('Look around first');
+    // They fade in.
+    await sleep(500);
     await screen.keep(`words ${compositor} compositor`);
     await window.click('Look around first');
     await window.miss('Look around first');
