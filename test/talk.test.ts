@@ -69,6 +69,18 @@ test('a long reply goes back to its first line when it is complete, in a bubble 
   await until('the first line', async () => (await page.evaluate<{ top: number }>(look)).top === 0);
   const { isLong, rest } = await page.evaluate<{ isLong: boolean; rest: number }>(look);
   expect([isLong, rest < 2]).toEqual([true, true]);
+
+  // Words that came while the window changed its size can be read, too.
+  await page.evaluate(`(async () => {
+    const { documentElement } = document;
+    documentElement.toggleAttribute('data-is-resizing', true);
+    window.words = document.querySelector('.bubble-text').cloneNode(true);
+    words.dataset.bubbleTextEffect = 'enter';
+    document.querySelector('.bubble-scroll').append(words);
+    await new Promise((pass) => setTimeout(pass, 50));
+    documentElement.toggleAttribute('data-is-resizing', false);
+  })()`);
+  await until('clear words', () => page.evaluate(`getComputedStyle(words).opacity === '1'`), { patience: 10_000 });
 });
 
 const lastWords = ({ requests }: FakeProvider) => requests.at(-1)?.body.messages.at(-1)?.content;
