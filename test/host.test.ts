@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startVirtualScreen } from '../scripts/virtualScreen.mjs';
 import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
@@ -77,6 +78,28 @@ test.each([
   await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
   stop(npm.pid!);
   await until('everything to end', () => !programsOf({ screen }, /^(npm|node|MainThread|gjs|WebKit)/).length);
+});
+
+test('a pet whose terminal is closed goes on, also when it has something to print', async () => {
+  const screen = await startVirtualScreen();
+  onTestFinished(() => screen.close());
+  const pet = spawn('node', [join(import.meta.dirname, '../out/main/index.js')], { env: screen.environment });
+  onTestFinished(() => void pet.kill('SIGKILL'));
+  await once(pet.stderr, 'data');
+  pet.stderr.destroy();
+  const log = async () => {
+    const folder = join(screen.userData, 'logs');
+    return (await Promise.all((await readdir(folder)).map((name) => readFile(join(folder, name), 'utf8')))).join('');
+  };
+  // The page of the next host prints a line.
+  process.kill(Number(programsOf({ screen }, /^gjs/)[0]), 'SIGKILL');
+  const hand = new Hand(screen.environment);
+  await until('the pet to go', async () => !(await hand.countWindows('vantrel-pal').catch(() => 0)));
+  await until('the pet to come back', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
+  await sleep(3000);
+  expect(await log()).not.toContain('uncaughtException');
+  pet.kill();
+  expect(await once(pet, 'exit')).toEqual([0, null]);
 });
 
 test('a page reaches nothing but the calls of its own window, and a signal opens no debugger', async () => {

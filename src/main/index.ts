@@ -19,6 +19,10 @@ if (isBrowserNativeHostLaunch(process.argv)) {
   );
 }
 
+// The terminal that we print to may be closed while the pet goes on. Without a listener each line would then be an
+// uncaught error, whose report is one more line.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
 // By this signal any program of the user could have Node open its debugger, and then do all that we can.
 process.on('SIGUSR1', () => {});
 

@@ -65,13 +65,13 @@ export class HostProcess {
     readLines(pipe, (line) => wire.receive(line));
 
     let complaints = '';
-    child.stderr?.on('data', (text) => (complaints = `${complaints}${text}`.slice(-longestComplaint)));
     let started = false;
-    pipe.once('data', () => {
-      started = true;
-      // From now on its errors are printed as they are. `lastingTrouble` explains those of a host that cannot start.
-      child.stderr?.pipe(process.stderr);
+    child.stderr?.on('data', (text) => {
+      complaints = `${complaints}${text}`.slice(-longestComplaint);
+      // `lastingTrouble` explains the errors of a host that cannot start. Later ones are printed as they are.
+      if (started) process.stderr.write(text);
     });
+    pipe.once('data', () => (started = true));
     child.on('exit', (code) => started && this.#died(wire, code, complaints));
     // 'close' comes when all of stderr is read, which tells why a host could not start.
     let error: NodeJS.ErrnoException | undefined;
