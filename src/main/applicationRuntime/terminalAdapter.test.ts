@@ -139,12 +139,15 @@ test('a shell that is killed, and another beside it', async () => {
 const trap = `trap 'echo "heard $BASH_COMMAND"' DEBUG`;
 const prompt = `PROMPT_COMMAND='echo "left $? \${PIPESTATUS[*]}"'`;
 const wrapping = `theirs=$PROMPT_COMMAND; wrap() { eval "$theirs"; }; PROMPT_COMMAND=wrap; ${trap}`;
+const lastWord = `PROMPT_COMMAND=(: 'true word')
+trap '{ [[ \${PROMPT_COMMAND[-1]} != *"$BASH_COMMAND" ]]; } 2> /dev/null || echo "prompt begins"' DEBUG`;
 const left = `PROMPT_COMMAND='echo "left $?"'`;
 
 test.each<[guest: string, startup: string, first: string, tells?: number]>([
-  ['a trap for DEBUG', `PS0='begins '; ${prompt}; ${trap}`, 'PROMPT_COMMAND="echo mine"'],
+  ['a trap for DEBUG', `PS0='begins \\\\'; ${prompt}; ${trap}`, 'PROMPT_COMMAND="echo mine"'],
   ['one that follows into subshells', `set -ET; trap 'echo "error $?"' ERR; ${prompt}; ${trap}`, ':'],
   ['one that comes later, and wraps the prompt', prompt, wrapping],
+  ['one that knows the prompt by its last command', lastWord, ':'],
   ['a prompt that child shells inherit', `export ${left}; ${trap}`, ':'],
   ['a start-up file that is read again', `PS0='begins '; export ${left}`, '. ./.bashrc'],
   ['a trap for CHLD', `trap 'echo child' CHLD; ${left}`, ':', 0],
@@ -340,13 +343,8 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', detectedProduct: 'Interactive zsh' });
   expect(read('.vantrel-pal/shell-integration-v1/installation-id')).toBe(id);
   expect(await zsh.invoke('uninstall')).toMatchObject({ integration: 'not_installed' });
-  // A file that becomes empty is removed.
-  expect(stateOf()).toEqual([
-    null,
-    'echo "ran $((++ran))"\nalias a=b\n',
-    'if [ -r ~/.profile ]; then . ~/.profile; fi\n',
-    null,
-  ]);
+  // A file in which nothing of the user's is left is removed.
+  expect(stateOf()).toEqual([null, 'echo "ran $((++ran))"\nalias a=b\n', null, null]);
   expect(readdirSync(join(home, '.vantrel-pal/shell-integration-v1'))).toEqual([]);
   expect(statSync(join(home, '.bashrc')).mode & 0o777).toBe(0o644);
 });

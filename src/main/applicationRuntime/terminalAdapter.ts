@@ -309,8 +309,8 @@ export class TerminalAdapter extends PackageAdapter<TerminalAdapterGiven> {
       changed.map(({ path }) => path),
       () => {
         for (const { path, text } of changed) {
-          // An empty .bash_profile would hide a .profile that comes later.
-          if (text) this.#writeStartup(path, text);
+          // An empty .bash_profile would hide a .profile that comes later, and one that only runs it is our own.
+          if (text && text.trimEnd() !== this.#newStartup(path)) this.#writeStartup(path, text);
           else this.#files.removeIntegrationFile(path);
         }
       },
