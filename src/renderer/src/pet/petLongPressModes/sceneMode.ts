@@ -192,7 +192,7 @@ class SceneRun<Held, Visual extends { phase: string }> implements LongPressRun {
     const hint = this.#hint;
     this.#host.show({
       phase: visual.phase,
-      isLocal: !this.#lift,
+      isLocal: !this.#mode.lift,
       stage,
       hint,
       draw: (characterId, hintText) =>
