@@ -22,6 +22,8 @@ export class ClearPage {
   #changed: cairo.Region | undefined;
   #busy = false;
   #hidden = false;
+  /** Shown while the page is hidden. */
+  #still: ((context: cairo.Context) => void) | undefined;
   /** The next picture ends what `hide` has begun. */
   #appears = false;
   /** Paints the page on white, for a window that cannot be half transparent. */
@@ -71,9 +73,10 @@ export class ClearPage {
     this.#display(regionOf({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
-  /** The window shows nothing from now on, until `show`. */
-  hide(): void {
+  /** The window shows nothing but `still` from now on, until `show`. */
+  hide(still?: (context: cairo.Context) => void): void {
     this.#hidden = true;
+    this.#still = still;
     this.#display(regionOf(this.#everything));
   }
 
@@ -138,6 +141,7 @@ export class ClearPage {
     context.setOperator(picture ? cairo.Operator.SOURCE : cairo.Operator.CLEAR);
     if (picture) context.setSourceSurface(picture, 0, 0);
     context.paint();
+    if (this.#hidden) this.#still?.(context);
     if (isOnWhite) {
       context.setOperator(cairo.Operator.DEST_OVER);
       context.setSourceRGBA(1, 1, 1, 1);

@@ -13,8 +13,8 @@ export interface ResizeSteps {
   clear(): void;
   /** The page draws itself at this size (`drawn`). */
   askPage(size: Size): void;
-  /** The window shows its page again, then the picture goes (`uncovered`). */
-  uncover(): void;
+  /** The picture goes, and the window, which stands at these bounds, shows its page again (`uncovered`). */
+  uncover(at: Rectangle): void;
   rest(): void;
   /** The window shows its page at once. Steps under way must not call anything any more. */
   cancel(): void;
@@ -126,7 +126,7 @@ export class ResizeStages {
 
   #uncover(): void {
     this.#stage = 'uncovering';
-    this.#steps.uncover();
+    this.#steps.uncover(this.#placed);
   }
 
   #moveBy({ x, y }: Point): void {

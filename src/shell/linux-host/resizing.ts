@@ -55,17 +55,18 @@ export class Resizing {
       cover: (from, to) => {
         const part = intersection(from, to);
         this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
+        this.#holdStill(from);
         this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
       },
       moveCover: (x, y) => this.#standIn?.moveBy(x, y),
       clear: () => this.#page.hide(),
       askPage: (size) => this.#after(this.#draw(size), () => this.#stages.drawn()),
-      uncover: () => {
-        const seen = this.#shown().then(() => pause(twoFrames));
-        this.#after(seen, () => {
+      uncover: (at) => {
+        this.#holdStill(at);
+        this.#after(pause(twoFrames), () => {
           this.#left = this.#standIn?.leave() ?? this.#left;
           this.#standIn = undefined;
-          this.#stages.uncovered();
+          this.#after(this.#shown(), () => this.#stages.uncovered());
         });
       },
       rest: () => this.#tellPage({ isResizing: false }),
@@ -108,6 +109,15 @@ export class Resizing {
     this.#round++;
     this.#standIn?.destroy();
     this.#standIn = undefined;
+  }
+
+  /**
+   * While both are on the screen, the window shows the same as the stand-in. Its page moves on, and the pet would be seen
+   * in two poses.
+   */
+  #holdStill(bounds: Rectangle): void {
+    const standIn = this.#standIn;
+    if (standIn) this.#page.hide((context) => standIn.drawInto(bounds, context));
   }
 
   /** Settles when the page has drawn itself at this size, or has had its time. */

@@ -37,6 +37,7 @@ export class StandIn {
   readonly #popup = new Gtk.Window({ type: Gtk.WindowType.POPUP });
   readonly #corner: Point;
   readonly #before: number[] | undefined;
+  readonly #draw: (context: cairo.Context, x: number, y: number) => void;
   #part: Rectangle;
 
   /** `bounds` are those of the window. */
@@ -49,11 +50,15 @@ export class StandIn {
     const picture = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
     const pixel = 1 / window.get_scale_factor();
     const isDark = (this.#before?.[1] ?? 0) < 128;
-    const paint = (context: cairo.Context) => {
+    this.#draw = (context, left, top) => {
       context.scale(pixel, pixel);
       context.setOperator(cairo.Operator.SOURCE);
-      if (picture) Gdk.cairo_set_source_pixbuf(context, picture, 0, 0);
-      context.paint();
+      if (picture) Gdk.cairo_set_source_pixbuf(context, picture, left / pixel, top / pixel);
+      context.rectangle(left / pixel, top / pixel, width / pixel, height / pixel);
+      context.fill();
+    };
+    const paint = (context: cairo.Context) => {
+      this.#draw(context, 0, 0);
       // Changes the colour of the corner by a trace: when the screen shows that, the picture is there.
       context.setOperator(cairo.Operator.OVER);
       context.setSourceRGBA(Number(isDark), Number(isDark), Number(isDark), trace);
@@ -81,6 +86,12 @@ export class StandIn {
     const isSeen = await changes(this.#corner, this.#before, hasTime ? moments.watched : moments.unwatched);
     if (isSeen) isWatchable = true;
     else if (hasTime) isWatchable ??= false;
+  }
+
+  /** Draws the same picture at the same place into a window with these bounds. */
+  drawInto(bounds: Rectangle, context: cairo.Context): void {
+    const [corner, origin] = [toGtk(this.#part), toGtk(bounds)];
+    this.#draw(context, corner.x - origin.x, corner.y - origin.y);
   }
 
   moveBy(x: number, y: number): void {
