@@ -23,9 +23,16 @@ const lingerMs = 120;
 export function useRoomForWords({ isTalking, isFixed }: { isTalking: boolean; isFixed: boolean }): void {
   useEffect(() => {
     if (isFixed) return;
-    const ask = () => void petApi.setPetWindowExpanded(isTalking).catch(() => {});
-    const timer = setTimeout(ask, isTalking ? 0 : lingerMs);
-    return () => clearTimeout(timer);
+    let isWanted = true;
+    const ask = () => {
+      if (isWanted) petApi.setPetWindowExpanded(isTalking).catch(() => {});
+    };
+    // A pet that was just let go may stay at an edge, where it keeps quiet. This answer comes after that news.
+    if (isTalking) void petApi.getPetWindowState().then(ask, ask);
+    else setTimeout(ask, lingerMs);
+    return () => {
+      isWanted = false;
+    };
   }, [isTalking, isFixed]);
 }
 
