@@ -87,6 +87,29 @@ test('what the pet says under a pointer that rests takes a click', async () => {
   await page.miss('Done');
 });
 
+test('who goes on talking after a reminder is heard, and a card that was left open covers none that is due', async () => {
+  const { pet, time, provider, page } = await startReminding();
+  await say(pet, page, 'remind me in 30 minutes to stretch');
+  await page.see('Confirm reminder');
+  await pet.hand.key('Return');
+  await page.see('Reminder saved');
+  await until('the button to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'BUTTON'`));
+  await pet.hand.type('Thanks');
+  await pet.hand.key('Return');
+  await until('the message', () => provider.requests.at(-1)?.body.messages.at(-1)?.content === 'Thanks');
+
+  await say(pet, page, 'remind me in 90 minutes to rest');
+  await page.fill(field('text'), 'Rest');
+  time.pass(31 * minuteMs);
+  await page.see('stretch');
+  // Who looks at the keyboard types on.
+  await pet.hand.type(' a while');
+  await page.click('Done');
+  await page.miss('stretch');
+  await page.click(field('text'));
+  expect(await page.evaluate('document.activeElement.value')).toBe('Rest a while');
+});
+
 test('a pet at the edge of the screen tells of a reminder from there', async () => {
   const { pet, time, page } = await startReminding();
   await say(pet, page, 'remind me in 30 minutes to stretch');
@@ -170,7 +193,11 @@ test('in the conversation center a long message that only mentions reminders is 
   await pet.hand.key('Return');
   await center.see('每天 18:30 提醒');
   await center.click('确认创建');
-  await center.click('知道了');
+  await center.see('提醒已保存');
+  await center.fill(composer, '谢谢');
+  await pet.hand.key('Return');
+  await center.miss('提醒已保存');
+  await until('the message', () => provider.requests.at(-1)?.body.messages.at(-1)?.content === '谢谢');
   const reminders = () => settings.evaluate<ReminderListItem[]>('api.listReminders({}).then(({ page }) => page.items)');
   const [daily] = await reminders();
   time.pass(Date.parse(daily?.nextFireAtUtc ?? '') - time.now());

@@ -48,6 +48,8 @@ export function PetApp() {
   // At an edge of the screen only urgent bubbles are shown.
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
   const isTalking = shown !== null || card.isOpen;
+  // They have the same place. A reminder that falls due is in front of a card that the user may have left behind.
+  const isCardBehind = shown?.descriptor.kind === 'personalReminder' && shown.shownAt > card.openedAt;
   // The hint for dropped files takes the place of the field.
   const hasChatField = !place.isDocked && conversation.state.available && !fileDrop.isActive;
   const isActing = isHeld || isPlaying || fileDrop.isActive || reactions.request !== null;
@@ -79,6 +81,8 @@ export function PetApp() {
   useEffect(dropTarget.retrack, [characterId, reveal, place.edge, place.layout]);
 
   const say = async (text: string) => {
+    // Whoever goes on talking has seen it.
+    card.closeCreated();
     const isTaken = await card.route(text);
     const { error } = card.state;
     if (error && !card.isOpen) replies.reportFailure(error);
@@ -96,8 +100,13 @@ export function PetApp() {
       isFileDropActive={fileDrop.isActive}
       onPointerDown={onPointerDownAnywhere}
     >
-      <ReminderCard flow={card} language={language} />
-      <SpokenWords {...voice} language={language} isDocked={place.isDocked} shown={shown} />
+      <ReminderCard flow={card} language={language} isBehind={isCardBehind} />
+      <SpokenWords
+        {...voice}
+        language={language}
+        isDocked={place.isDocked}
+        shown={card.isOpen && !isCardBehind ? null : shown}
+      />
       <PetFigure
         ref={useJoinedRefs(dropTarget.ref, fileDrop.ref)}
         {...{ pet, characterId, reveal }}
@@ -122,7 +131,7 @@ export function PetApp() {
         isOffered={hasChatField}
         {...{ composer, language }}
         petName={petNameIn(language, characterId, petName)}
-        isBusy={card.isOpen || status === 'thinking' || status === 'streaming'}
+        isBusy={card.state.interpretation !== null || status === 'thinking' || status === 'streaming'}
         onSend={say}
         onFocusChange={setWriting}
       />

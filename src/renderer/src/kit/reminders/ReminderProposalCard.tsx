@@ -1,5 +1,5 @@
 import './reminderProposalCard.css';
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
@@ -24,13 +24,21 @@ interface ReminderProposalCardProps extends ReminderProposalState {
 
 /** Lets the user correct and confirm a reminder before it is stored. */
 export function ReminderProposalCard({ interpretation, created, ...props }: ReminderProposalCardProps) {
-  if (interpretation) return <ProposalForm interpretation={interpretation} {...props} />;
-  return created && <SavedNotice language={props.language} onClose={props.onCloseCreated} />;
+  /** Had the focus before the card came. */
+  const composer = useRef<HTMLElement>(null);
+  if (interpretation) return <ProposalForm interpretation={interpretation} composer={composer} {...props} />;
+  return created && <SavedNotice language={props.language} composer={composer} onClose={props.onCloseCreated} />;
 }
 
-function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
+interface SavedNoticeProps {
+  language: Language;
+  composer: RefObject<HTMLElement | null>;
+  onClose: () => void;
+}
+
+function SavedNotice({ language, composer, onClose }: SavedNoticeProps) {
   const texts = reminderTexts[language];
-  const card = useFocusInside<HTMLDivElement>('button');
+  const card = useFocusInside<HTMLDivElement>('button', composer);
   return (
     <div ref={card} className="reminder-proposal-card" role="status" onKeyDown={leaveOnEscape(onClose)}>
       <h3>
@@ -49,9 +57,10 @@ function SavedNotice({ language, onClose }: { language: Language; onClose: () =>
 
 type ProposalFormProps = Omit<ReminderProposalCardProps, 'interpretation' | 'created' | 'onCloseCreated'> & {
   interpretation: NonNullable<ReminderProposalState['interpretation']>;
+  composer: RefObject<HTMLElement | null>;
 };
 
-function ProposalForm({ interpretation, language, busy, error, ...props }: ProposalFormProps) {
+function ProposalForm({ interpretation, composer, language, busy, error, ...props }: ProposalFormProps) {
   const texts = reminderTexts[language];
   const title = useId();
   const base = useMemo(() => reminderDraftFromInterpretation(interpretation), [interpretation]);
@@ -70,7 +79,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
   };
   const isDateMissing = base.recurrence === 'once' && base.date === null;
   const [missing] = isProposal ? [] : isDateMissing ? ['date'] : interpretation.fields.missingFields;
-  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]');
+  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]', composer);
 
   return (
     <form
@@ -104,10 +113,10 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
         <Button type="submit" look="primary" className="small" busy={busy} disabled={busy} onClick={onFirstClick()}>
           {busy ? texts.updating : needsPreview ? texts.updatePreview : texts.confirm}
         </Button>
-        <Button className="small" disabled={busy} onClick={props.onSendAsChat}>
+        <Button className="small" disabled={busy} onClick={onFirstClick(props.onSendAsChat)}>
           {texts.sendAsChat}
         </Button>
-        <Button look="quiet" className="small" disabled={busy} onClick={props.onDiscard}>
+        <Button look="quiet" className="small" disabled={busy} onClick={onFirstClick(props.onDiscard)}>
           {texts.discard}
         </Button>
       </div>
@@ -127,15 +136,17 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
  * Focuses the field or button that needs the user, unless a text stands in the composer. Typing a letter on a button
  * returns the focus to the composer.
  */
-function useFocusInside<Card extends HTMLElement>(selector: string) {
+function useFocusInside<Card extends HTMLElement>(selector: string, composer: RefObject<HTMLElement | null>) {
   const card = useRef<Card>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
   useEffect(() => {
-    const composer = document.activeElement;
-    if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
+    const { activeElement } = document;
+    // The focus is nowhere when it was on the card before this one.
+    if (activeElement instanceof HTMLElement && activeElement !== document.body) composer.current = activeElement;
+    if (composer.current && 'value' in composer.current && composer.current.value) return;
     card.current?.querySelector<HTMLElement>(selector)?.focus();
     card.current?.addEventListener('keydown', (event) => {
-      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.focus();
+      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.current?.focus();
     });
   }, []);
   return card;

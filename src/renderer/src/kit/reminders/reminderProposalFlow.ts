@@ -37,6 +37,8 @@ const proposalIdOf = (interpretation: OpenInterpretation): string =>
 export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly #api: ReminderApi;
   send: SendAsChat;
+  /** When the card came, or told that the reminder is saved, in milliseconds since the epoch. */
+  openedAt = 0;
   /** Resolves the promise of `route`: true when the text is used, false when the composer gets it back. */
   #settle: (isTaken: boolean) => void = () => {};
 
@@ -68,6 +70,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       const answer = await this.#api.interpretReminder(text);
       if (!answer.ok) return this.#fail(answer.error);
       if (answer.interpretation.kind === 'no_match') return this.send(text);
+      this.openedAt = Date.now();
       this.patch({ interpretation: answer.interpretation });
       return false;
     });
@@ -92,6 +95,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     await this.#attempt(async () => {
       const answer = await this.#api.confirmReminder({ proposalId: interpretation.proposal.proposalId });
       if (!answer.ok) return this.#fail(answer.error);
+      this.openedAt = Date.now();
       this.patch({ interpretation: null, created: answer.reminder });
       this.#settle(true);
       return true;

@@ -2,11 +2,18 @@ import type { Language } from '../../../../shared/values.ts';
 import { ReminderProposalCard } from '../../kit/reminders/ReminderProposalCard.tsx';
 import type { ReminderProposalFlow } from '../../kit/reminders/reminderProposalFlow.ts';
 
+interface ReminderCardProps {
+  flow: ReminderProposalFlow;
+  language: Language;
+  /** Cannot be seen, but keeps the focus and what is typed. */
+  isBehind: boolean;
+}
+
 /** Beside the pet, while a reminder waits to be confirmed. */
-export function ReminderCard({ flow, language }: { flow: ReminderProposalFlow; language: Language }) {
+export function ReminderCard({ flow, language, isBehind }: ReminderCardProps) {
   if (!flow.isOpen) return null;
   return (
-    <div className="pet-reminder-card">
+    <div className="pet-reminder-card" data-is-behind={isBehind}>
       <ReminderProposalCard
         {...flow.state}
         language={language}

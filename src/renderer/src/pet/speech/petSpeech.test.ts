@@ -43,6 +43,7 @@ class Card extends Told<{ interpretation: null; created: ReminderListItem | null
   get isOpen() {
     return this.state.created !== null;
   }
+  openedAt = 0;
   closeCreated = () => this.tell({ ...this.state, created: null });
 }
 
@@ -148,13 +149,20 @@ const step = fc.oneof(
   { weight: 2, arbitrary: fc.nat({ max: 5 }) },
 );
 
-test('a reminder that is due takes the place of the news that another one was saved', async () => {
+test.each([
+  ['remind', 'personalReminder'],
+  ['tap', 'tap'],
+])('what the pet says next takes the place of the news that a reminder was saved: %s', async (step, kind) => {
   const page = new Page();
   await page.hearAll();
+  page.card.openedAt = page.clock.now();
   page.card.tell({ ...page.card.state, created: {} as ReminderListItem });
-  await steps.remind!(page);
+  await page.settle();
+  expect(page.card.isOpen).toBe(true);
+  page.wait(1);
+  await steps[step]!(page);
   await page.hearAll();
-  expect([page.bubbles.active?.descriptor.kind, page.card.isOpen]).toEqual(['personalReminder', false]);
+  expect([page.bubbles.active?.descriptor.kind, page.card.isOpen]).toEqual([kind, false]);
 });
 
 test('a newcomer is greeted and shown around, one thing after the other, unless there is something else', async () => {

@@ -30,7 +30,7 @@ export interface PetSpeechGiven {
   update: Source<UpdateStatus | null | undefined>;
   place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
   reactions: SemanticReactions;
-  card: Pick<ReminderProposalFlow, 'state' | 'isOpen' | 'closeCreated' | 'onChange'>;
+  card: Pick<ReminderProposalFlow, 'state' | 'isOpen' | 'openedAt' | 'closeCreated' | 'onChange'>;
   pet: Source<Pick<PetInteractionState, 'scene' | 'tossVisual'>>;
 }
 
@@ -110,6 +110,13 @@ export class PetSpeech {
     this.#sayUpdate();
     this.#sayGuide();
     this.#voices.teller.tellNext(!this.#isDocked && !isAtPlay(pet.state));
+    this.#closeSavedNotice();
+  }
+
+  /** "Reminder saved" would cover whatever is said after it, until the user closes it. */
+  #closeSavedNotice(): void {
+    const { bubbles, card } = this.#given;
+    if (card.state.created && bubbles.active && bubbles.active.shownAt > card.openedAt) card.closeCreated();
   }
 
   #keepQuietAtEdges(isDocked: boolean): void {
@@ -180,7 +187,7 @@ export class PetSpeech {
   }
 
   #sayReminder(): void {
-    const { bubbles, card, conversation, reminders } = this.#given;
+    const { bubbles, conversation, reminders } = this.#given;
     const { descriptor } = bubbles.active ?? {};
     if (descriptor?.kind === 'personalReminder') {
       const isGone = reminders.state.items.every(
@@ -191,8 +198,6 @@ export class PetSpeech {
     const { first } = reminders;
     if (!first || conversation.state.status !== 'idle') return;
     const sourceKey = reminderKey(first.occurrenceId);
-    // The card about a saved reminder would cover the due one until the user closes it.
-    if (card.state.created && !bubbles.shows(sourceKey)) card.closeCreated();
     bubbles.show({ sourceKey, kind: 'personalReminder', about: first });
   }
 
