@@ -52,6 +52,7 @@ test.each([
   ['remind me today at 25:00 to rest', 'invalid_time (time) once 2026-03-10: rest'],
   ['remind me in 10 minutes tomorrow', 'missing_text (text,time) once 2026-03-11: '],
   ['remind me to call mom', 'time_ambiguous (time,date) once: call mom'],
+  ['remind me the day after tomorrow at 9:00 to call', 'time_ambiguous (time,date) once: call'],
   ['remind me every day to drink water', 'time_ambiguous (time) daily: drink water'],
   ['remind me to buy\nmilk', 'missing_text (text,date,time) once: '],
   ['what a nice day', 'chat'],

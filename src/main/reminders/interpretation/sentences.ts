@@ -68,7 +68,8 @@ export function interpretEnglishReminder(text: string): ReminderWish | undefined
       locale: 'en',
       words: /[\n\r\u2028\u2029]/.test(words) ? '' : words,
       recurrence: /every day/i.test(text) ? 'daily' : 'once',
-      date: /tomorrow/i.test(text) ? 1 : /today/i.test(text) ? 0 : null,
+      // "The day after tomorrow" is none of the days that are known here.
+      date: /(?<!after\s+)tomorrow/i.test(text) ? 1 : /today/i.test(text) ? 0 : null,
       time: null,
     }
   );
