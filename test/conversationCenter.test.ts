@@ -83,6 +83,13 @@ test('whoever keeps the history reads on after a restart, takes a talk along, an
   await center.see('Markdown exported');
   expect(await readFile(path, 'utf8')).toContain('Plums and patience.');
 
+  provider.reply = { status: 401 };
+  await center.fill(composer, 'Hello?');
+  await pet.hand.key('Return');
+  const words = await center.see(/^Invalid API key/);
+  const bar = await center.see({ css: '.notice.bad' });
+  expect(words.x + words.width).toBeLessThan(bar.x + bar.width);
+
   await pet.answerDialog(null);
   await center.click('Delete');
   await until('the question', async () => (await pet.shown()).dialogs.length);

@@ -316,7 +316,7 @@ export class ConversationCenter extends Live<ConversationCenterState> {
   #begin(request: ActiveRequestSummary): void {
     if (!this.liveReply) return;
     const messages = withTurn(this.state.messages, { request, words: this.#words, now: this.#clock.now() });
-    this.patch({ messages });
+    this.patch({ messages, error: null });
   }
 
   #end(event: RequestEndEvent): void {
