@@ -18,6 +18,11 @@ test('an error is told with its details, in the language of the window', () => {
       'Request rejected — usually a wrong model name or a model not enabled (No "y" here)',
     ],
     [
+      { code: 'HTTP_RATE_LIMITED', detail: '{\n  "error": {\n    "message": "No credit is le' },
+      '暂时无法验证：请求过于频繁或额度/余额已用尽，请稍后再试（No credit is le）',
+      'Cannot verify right now: too many requests, or your quota/balance is used up. Try again later (No credit is le)',
+    ],
+    [
       { code: 'UNKNOWN', detail: '系统安全存储不可用，无法安全保存 API Key' },
       '系统安全存储不可用，无法安全保存 API Key',
       'The secure storage of this system is unavailable, so the API key cannot be saved safely',
