@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { systemClock } from '../../shared/clock.ts';
 import type { Off } from '../../shared/emitter.ts';
 import type { Language } from '../../shared/values.ts';
+import type { SafeStorage } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { SecretStorage } from '../base/secretStorage.ts';
 import { WechatIlinkTransport } from './ilinkTransport.ts';
@@ -14,7 +15,7 @@ import { WechatStateStore } from './wechatStateStore.ts';
 /** Builds the channel. It does nothing before `initialize`. */
 export function createWechatExperimentRuntime(given: {
   userDataDirectory: string;
-  storage: SecretStorage;
+  storage: SecretStorage & Pick<SafeStorage, 'isOpen'>;
   chat: WechatChat;
   getLanguage: () => Language;
   onResume: (listener: () => void) => Off;
@@ -35,6 +36,7 @@ export function createWechatExperimentRuntime(given: {
     pairing: new WechatPairing({ transport, stateStore, clock }),
     replies: new WechatReplyService({ transport, stateStore, responder, clock }),
     isModelReady: () => chat.hasActiveProvider(),
+    isStoreOpen: () => storage.isOpen(),
     onResume,
     ...{ clock, log },
   });

@@ -52,9 +52,22 @@ beforeEach(() => {
         }),
     },
     isModelReady: () => false,
+    isStoreOpen: async () => found.status === 'ready',
     onResume: (listener) => power.on('resume', listener),
     log: { logInfo: () => {}, logError: () => {} },
   });
+});
+
+test('a connection that was locked at the start runs as soon as the secret store is open', async () => {
+  found = { status: 'locked', reason: 'safe-storage-unavailable' };
+  await runtime.initialize();
+  clock.advance(900_000);
+  await new Promise(setImmediate);
+  expect([runtime.getStatus().state, runs.length]).toEqual(['locked', 0]);
+  found = stored();
+  clock.advance(900_000);
+  await expect.poll(() => runtime.getStatus().state).toBe('connected');
+  expect(runs).toHaveLength(1);
 });
 
 test('the start shows what is stored, and only a connection that was agreed to runs', async () => {

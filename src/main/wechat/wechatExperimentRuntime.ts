@@ -1,6 +1,6 @@
 import { type QRCodeToDataURLOptions, toDataURL } from 'qrcode';
 import type { Clock } from '../../shared/clock.ts';
-import type { Off } from '../../shared/emitter.ts';
+import { type Off, together } from '../../shared/emitter.ts';
 import type { WechatErrorCode } from '../../shared/errors.ts';
 import { wechatConsentVersion } from '../../shared/values.ts';
 import type {
@@ -21,6 +21,8 @@ import type { WechatStateStore } from './wechatStateStore.ts';
 
 const firstRetryMs = 5_000;
 const longestRetryMs = 300_000;
+/** How often a connection that was locked at the start is tried again. */
+const lateOpeningMs = 900_000;
 
 /** Dark on light, as phones read it. */
 const qrCodeLook: QRCodeToDataURLOptions = {
@@ -40,6 +42,8 @@ export interface WechatExperimentRuntimeGiven {
   pairing: Pick<WechatPairing, 'begin' | 'poll' | 'forget'>;
   replies: Pick<WechatReplyService, 'runFixedReplyLoop'>;
   isModelReady: () => boolean;
+  /** Whether the system's secret store is open. Does not ask the user. */
+  isStoreOpen: () => Promise<boolean>;
   clock: Clock;
   /** Called when the machine wakes up. */
   onResume: (listener: () => void) => Off;
@@ -56,12 +60,30 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
   #pairingWork = new AbortController();
   #poll: Promise<unknown> | undefined;
   #loop: { stop: AbortController; ended: Promise<void> } | undefined;
+  #stopTrying: Off = () => {};
 
   constructor(given: WechatExperimentRuntimeGiven) {
     this.#given = given;
   }
 
   async initialize(): Promise<void> {
+    await this.#open();
+    const { clock, onResume } = this.#given;
+    this.#stopTrying = together(onResume(this.#openLate), clock.every(lateOpeningMs, this.#openLate));
+  }
+
+  /** The user may have opened the system's secret store since the start. */
+  readonly #openLate = (): void => {
+    const { state, errorCode } = this.#status;
+    if (state !== 'locked' || errorCode !== 'SAFE_STORAGE_UNAVAILABLE') return;
+    void this.#actions.run(async () => {
+      if (this.#status.state !== 'locked' || !(await this.#given.isStoreOpen())) return;
+      // Not after `shutdown`.
+      if (!this.#pairingWork.signal.aborted) await this.#open();
+    });
+  };
+
+  async #open(): Promise<void> {
     const loaded = await this.#given.stateStore.load();
     if (loaded.status === 'missing') return;
     if (loaded.status === 'locked') {
@@ -78,6 +100,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
   }
 
   getStatus(): WechatExperimentStatus {
+    this.#openLate();
     return { ...structuredClone(this.#status), modelReady: this.#given.isModelReady() };
   }
 
@@ -111,6 +134,7 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
 
   /** The stored connection stays. Does not wait for queued actions, which may be waiting for the user. */
   async shutdown(): Promise<void> {
+    this.#stopTrying();
     this.#pairingWork.abort();
     await this.#poll;
     await this.#endLoop();
