@@ -2,6 +2,8 @@
 
 import type { AgentConnectionState, AgentRuntimeErrorCode } from '../../shared/agentRuntime.ts';
 import type { DshBridgeStatus, DshPetActionRequest } from '../../shared/dshBridge.ts';
+import { errorCodeOf } from '../base/codedError.ts';
+import { ToolError } from '../base/outsideTools.ts';
 import type { AgentRuntimeEvent } from './events.ts';
 
 export interface AgentConnectionResult {
@@ -96,4 +98,10 @@ export function agentRuntimeErrorCodeFor(
 export function connectionForErrorCode(code: AgentRuntimeErrorCode): AgentConnectionState {
   if (code === 'COMMAND_NOT_FOUND') return 'not_installed';
   return code === 'UNSUPPORTED_VERSION' ? 'incompatible' : 'error';
+}
+
+/** Reason of a failed action for the log. Messages of other errors can contain paths. */
+export function loggedReasonOf(error: unknown): string | null {
+  const isFixed = error instanceof ToolError || (error instanceof Error && /^[A-Z_]+$/.test(error.message));
+  return isFixed ? error.message : errorCodeOf(error);
 }

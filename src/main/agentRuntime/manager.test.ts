@@ -108,7 +108,8 @@ test('linking, pausing and unlinking: each answer says what holds now', async ()
 });
 
 test('what fails leaves the switch as it was and says why', async () => {
-  const manager = await start();
+  const reasons: unknown[] = [];
+  const manager = await start({ log: { logInfo: (_, details) => void reasons.push(details), logError: () => {} } });
   failure = Object.assign(new Error(), { code: 'ENOENT' });
   const status = async (action: Promise<{ ok: boolean; errorCode?: string; overview: AgentRuntimeOverview }>) => {
     const { errorCode, overview } = await action;
@@ -118,11 +119,16 @@ test('what fails leaves the switch as it was and says why', async () => {
   failure = agentRuntimeError('UNSUPPORTED_VERSION');
   expect(await status(manager.update('codex'))).toEqual(['UNSUPPORTED_VERSION', false, 'incompatible']);
   expect(manager.overview().discovery.targets[0]?.integration).toBe('update_failed');
-  failure = new Error('any');
+  failure = new Error('cannot open /home/somebody');
   expect(await status(manager.resume('codex'))).toEqual(['START_FAILED', true, 'error']);
   expect(await status(manager.uninstall('codex'))).toEqual(['UPDATE_FAILED', true, 'error']);
   expect(await status(manager.selfTest('codex'))).toEqual(['SELF_TEST_FAILED', true, 'error']);
   expect(await status(manager.open('codex_cli'))).toEqual(['OPEN_FAILED', true, 'error']);
+  expect(reasons.slice(0, 3)).toEqual([
+    { errorCode: 'COMMAND_NOT_FOUND', reason: 'ENOENT' },
+    { errorCode: 'UNSUPPORTED_VERSION', reason: 'UNSUPPORTED_VERSION' },
+    { errorCode: 'START_FAILED', reason: null },
+  ]);
   failure = undefined;
   integration = 'newer_than_client';
   await manager.refreshDiscovery();

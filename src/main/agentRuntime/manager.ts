@@ -17,6 +17,7 @@ import {
   agentRuntimeError,
   agentRuntimeErrorCodeFor,
   connectionForErrorCode,
+  loggedReasonOf,
   type PluginEventRouter,
 } from './adapter.ts';
 import { Discoveries, type DiscoveriesGiven } from './discoveries.ts';
@@ -188,7 +189,7 @@ export class AgentRuntimeManager {
       const errorCode = agentRuntimeErrorCodeFor(error, 'UPDATE_FAILED');
       this.#state.setStatus(runtime, { connection: 'error', errorCode });
       this.#emit();
-      return this.#failure(errorCode);
+      return this.#failure(errorCode, error);
     }
     const failed = this.#store(() => this.#state.setEnabled(runtime, false));
     await this.#pauseAdapter(runtime);
@@ -207,9 +208,9 @@ export class AgentRuntimeManager {
     finish('running');
     try {
       await this.#adapter(runtime).selfTest();
-    } catch {
+    } catch (error) {
       finish('failed');
-      return this.#failure('SELF_TEST_FAILED');
+      return this.#failure('SELF_TEST_FAILED', error);
     }
     finish('passed');
     return this.#success();
@@ -224,7 +225,7 @@ export class AgentRuntimeManager {
     try {
       await this.#given.launcher.open(target);
     } catch (error) {
-      return this.#failure(agentRuntimeErrorCodeFor(error, 'OPEN_FAILED'));
+      return this.#failure(agentRuntimeErrorCodeFor(error, 'OPEN_FAILED'), error);
     }
     return this.#answer(runtimeForTarget(target));
   }
@@ -298,7 +299,7 @@ export class AgentRuntimeManager {
       failing.onFailure?.();
       this.#state.setStatus(runtime, { connection: connectionForErrorCode(errorCode), errorCode });
       this.#emit();
-      return this.#failure(errorCode);
+      return this.#failure(errorCode, error);
     }
     this.#state.setStatus(runtime, status);
     return this.#answer(runtime);
@@ -404,14 +405,15 @@ export class AgentRuntimeManager {
   async #answer(runtime: AgentRuntimeId, failed?: unknown): Promise<AgentActionResult> {
     await this.#discoveries.refreshAnew(runtime);
     this.#emit();
-    return failed ? this.#failure(agentRuntimeErrorCodeFor(failed, 'UPDATE_FAILED')) : this.#success();
+    return failed ? this.#failure(agentRuntimeErrorCodeFor(failed, 'UPDATE_FAILED'), failed) : this.#success();
   }
 
   #success(): AgentActionResult {
     return { ok: true, overview: this.overview() };
   }
 
-  #failure(errorCode: AgentRuntimeErrorCode): AgentActionResult {
+  #failure(errorCode: AgentRuntimeErrorCode, error?: unknown): AgentActionResult {
+    this.#given.log.logInfo('agentRuntime.actionFailed', { errorCode, reason: loggedReasonOf(error) });
     return { ok: false, overview: this.overview(), errorCode };
   }
 
