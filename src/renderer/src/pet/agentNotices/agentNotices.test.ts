@@ -66,7 +66,7 @@ function workingPet() {
     const from = sources.map(({ label, sessionLabel }) => [label, sessionLabel].filter(Boolean).join(' '));
     return [statusLabel, groupLabel, ...from];
   };
-  return { clock, bubbles, notices, news, reactions, next, pet };
+  return { clock, bubbles, notices, teller, news, reactions, next, pet };
 }
 
 test('what agents report in a row is told together, the most urgent first', () => {
@@ -94,8 +94,8 @@ test('what agents report in a row is told together, the most urgent first', () =
   expect([1, 26, 27, 52, 53, 702, 703].map(ordinalLabel)).toEqual(['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA']);
 });
 
-test('what waits to be told is forgotten once its session has gone on', () => {
-  const { news, next, clock, bubbles, notices } = workingPet();
+test('what waits to be told, or is being told, is forgotten once its session has gone on', () => {
+  const { news, next, clock, bubbles, notices, teller } = workingPet();
   news.hearAgents(overview(signal('needs_input', 'one')));
   news.hearAgents(overview(signal('needs_input', 'two')));
   // Something else is being said.
@@ -104,6 +104,10 @@ test('what waits to be told is forgotten once its session has gone on', () => {
   expect(notices.state).toHaveLength(1);
   news.hearAgents(overview(signal('running', 'one')));
   expect(next()).toEqual(['Needs you', null, 'ChatGPT App Session A']);
+  // What is being said ends too.
+  news.hearAgents(overview(signal('running', 'two')));
+  teller.tellNext(true);
+  expect(bubbles.active).toBe(null);
   news.hearAgents(overview(signal('blocked', 'one')));
   news.hearAgents(overview(signal('running', 'one')));
   expect(next()).toBe(null);

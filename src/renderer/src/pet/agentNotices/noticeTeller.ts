@@ -20,6 +20,8 @@ export class NoticeTeller {
   tellNext(isInteractive: boolean): void {
     const told = this.#told;
     if (told) {
+      // It has left the list when its session has gone on, for instance since the user has answered.
+      if (!this.#notices.state.some(({ id }) => id === told.id)) this.#bubbles.dismissActiveIfSource(told.sourceKey);
       if (this.#bubbles.shows(told.sourceKey)) return;
       // Its bubble was closed, ran out or was replaced: in each case the user has seen it.
       this.#told = null;
