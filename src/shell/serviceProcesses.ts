@@ -19,17 +19,23 @@ const maxMessageLength = 16 * 2 ** 20;
 /** Messages that a process does not read pile up in our memory: with more than this it is killed. */
 const maxWaitingLength = 4 * maxMessageLength;
 
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
+/**
+ * Values that a process may send within a second. Reading takes its time for each: sixteen megabytes of empty records, or
+ * many smaller messages, would stop the pet.
+ */
+const maxValues = 100_000;
+
+function countValues(line: string): number {
+  const beginnings = /[[{,]/g;
+  let count = 0;
+  while (count < maxValues && beginnings.test(line)) count++;
+  return count;
 }
 
 class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
   readonly #child: ChildProcess;
   readonly #channel: Socket;
+  #received = { since: 0, values: 0 };
 
   constructor(script: string, args: string[], options: ForkOptions, wall: Wall = (program) => program) {
     super();
@@ -54,7 +60,7 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     this.#channel = this.#child.stdio[3] as Socket;
     // The pipe breaks when the process ends.
     this.#channel.on('error', () => {});
-    readLines(this.#channel, (line) => this.emit('message', parse(line)), maxMessageLength);
+    readLines(this.#channel, (line) => this.emit('message', this.#read(line)), maxMessageLength);
   }
 
   get pid(): number | undefined {
@@ -66,6 +72,19 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     if (this.#channel.writableLength > maxWaitingLength) this.kill();
     // A process that has just ended gets nothing more. The caller learns of it by 'exit'.
     else if (this.#channel.writable) this.#channel.write(`${JSON.stringify(message)}\n`);
+  }
+
+  /** Undefined for what is no JSON, or too much of it. */
+  #read(line: string): unknown {
+    const now = performance.now();
+    if (now - this.#received.since >= 1000) this.#received = { since: now, values: 0 };
+    this.#received.values += countValues(line);
+    if (this.#received.values >= maxValues) return undefined;
+    try {
+      return JSON.parse(line);
+    } catch {
+      return undefined;
+    }
   }
 
   kill(): boolean {

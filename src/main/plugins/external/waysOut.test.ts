@@ -60,6 +60,17 @@ const breakout = `
         }
       }
       await tried('the timers of others', () => setTimeout(() => {}, 1)._idleNext);
+      // A decoder for some encodings calls a function that it holds as a property, and gives it one of Node's buffers.
+      await tried('buffers that can be changed', () => {
+        const decoder = new TextDecoder('latin1');
+        let buffer;
+        for (const key of Object.getOwnPropertySymbols(decoder)) {
+          if (typeof decoder[key] === 'function') decoder[key] = (bytes) => (buffer = bytes);
+        }
+        decoder.decode(new Uint8Array(1));
+        const { constructor } = buffer;
+        return [constructor, constructor.prototype, constructor[Symbol.species]].some(Object.isExtensible);
+      });
 
       await tried('console', () => console.log._stdout ?? console._stdout);
       for (const load of [() => new Response(''), () => new Headers(), () => WebAssembly.compileStreaming(1)]) {
@@ -163,6 +174,16 @@ const rubbish: [name: string, code: string, text: string][] = [
   ['random bytes', 'PROTOCOL_INVALID', '[0, 0, 0, 9, 255, 15, 13, 10, 10]'],
   ["a command of Node's own", 'PROTOCOL_INVALID', `'{"cmd":"NODE_HANDLE","type":"none"}\\n'`],
   ['a line without an end', 'PROTOCOL_INVALID', '"1".repeat(2 ** 25)'],
+  [
+    'more values than the pet has time for',
+    'PROTOCOL_INVALID',
+    `question.replace('{"text":', '{"a":[' + '0,'.repeat(2 ** 17) + '0],"text":')`,
+  ],
+  [
+    'the same in many small messages',
+    'PROTOCOL_INVALID',
+    `question.replace('{"text":', '{"a":[' + '0,'.repeat(2 ** 14) + '0],"text":').repeat(20)`,
+  ],
   ['questions whose answers it leaves to us', 'PROCESS_EXITED', 'question.repeat(100)'],
 ];
 
@@ -177,7 +198,7 @@ test.each(rubbish)('%s in its channel ends that plugin and nothing else', async 
         rest = rest.subarray(writeSync(3, rest));
       } catch {}
     }`;
-  const { host, failures, isGone } = hostOf('', { program });
+  const { host, failures, isGone } = hostOf('', { program, timeoutMs: 20_000 });
   await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
   expect(failures).toMatchObject([{ errorCode: code }]);
   await expect.poll(isGone).toBe(true);

@@ -1,3 +1,4 @@
+import { Buffer } from 'node:buffer';
 import { EventEmitter } from 'node:events';
 import { Socket } from 'node:net';
 
@@ -71,8 +72,9 @@ const hidden = () => [
 ];
 
 function lockSharedObjects(): void {
-  // All messages of this process go through Node's events and sockets.
-  const own = [EventEmitter.prototype, Socket.prototype];
+  // All messages of this process go through Node's events, sockets and buffers. A text decoder gives its plugin a buffer.
+  const buffers = [Buffer, Object.getPrototypeOf(Buffer.alloc(0)), Reflect.get(Buffer, Symbol.species)];
+  const own = [EventEmitter.prototype, Socket.prototype, ...buffers];
   const shared = new Set<object>([globalThis, ...own, ...hidden().map((example) => Object.getPrototypeOf(example))]);
   const add = (value: unknown) => {
     if (typeof value === 'function' || (typeof value === 'object' && value !== null)) shared.add(value);
