@@ -362,7 +362,7 @@ export type PowerEvents = {
 };
 
 export interface GlobalShortcut {
-  /** "CommandOrControl+Alt+L"; false when another program has it. */
+  /** "CommandOrControl+Alt+L"; false when another program has it, or it works only at times. */
   register(accelerator: string, pressed: () => void): Promise<boolean>;
   unregister(accelerator: string): void;
 }

@@ -15,6 +15,8 @@ desktopContract(async () => {
   // Sleep is announced on the system bus, on which a test may not send: the session bus takes its place.
   const environment = { ...screen.environment, DBUS_SYSTEM_BUS_ADDRESS: screen.environment.DBUS_SESSION_BUS_ADDRESS };
   Object.assign(process.env, environment);
+  // Whoever runs the tests may sit in a Wayland session.
+  delete process.env.WAYLAND_DISPLAY;
   const session = await startSession(environment);
   // The desktop exits the process when its screen is gone, which would end the test.
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);

@@ -128,11 +128,14 @@ test('the rest screen covers all of the screen, and its button ends it', async (
   await pet.chooseInTray('Companion Rest Screen');
   const rest = await pet.window('rest-screen');
   await rest.see('Exit rest screen');
+  // The scene fades in, on a busy machine for longer than this. Meanwhile two pictures in a row differ.
   await sleep(2000);
+  const page = join(screen.folder, 'page.png');
+  await until('the page on all of the screen', async () => {
+    await rest.savePicture(page);
+    return differenceAtEdges(await readPicture(page), await screen.look()) < 0.02;
+  });
   await screen.keep('rest');
-  await rest.savePicture(join(screen.folder, 'page.png'));
-  const page = await readPicture(join(screen.folder, 'page.png'));
-  expect(differenceAtEdges(page, await screen.look())).toBeLessThan(0.02);
   await rest.click('Exit rest screen');
   await until('it to end', async () => !(await pet.shows('rest-screen')));
 });
@@ -153,10 +156,10 @@ test('where another program has its keys, or nobody shows its icon, it says what
     return section.textContent;
   })()`);
   await screen.keep('shortcut');
-  if (shortcut.includes('Another program')) {
+  if (shortcut.includes('does not always work')) {
     await choose('Companion Rest Screen');
     const rest = await pet.window('rest-screen');
-    await rest.see('The shortcut belongs to another program, so use this button');
+    await rest.see('The shortcut may not work here, so use this button');
     await rest.click('Exit rest screen');
     await until('it to end', async () => !(await pet.shows('rest-screen')));
   }

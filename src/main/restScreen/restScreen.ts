@@ -97,7 +97,7 @@ export class RestScreen {
   async disposeRestScreen(): Promise<void> {
     this.#listening();
     await this.#registration;
-    if (this.#hasShortcut) this.#given.desktop.globalShortcut.unregister(defaultAccelerator);
+    this.#given.desktop.globalShortcut.unregister(defaultAccelerator);
     await this.#inTurn(() => this.#controller.exit());
     await this.#given.windows.destroyRestScreenWindows();
   }

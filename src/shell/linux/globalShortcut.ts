@@ -13,7 +13,8 @@ export class LinuxGlobalShortcut implements GlobalShortcut {
     if (this.#bound.has(accelerator)) return false;
     const free = await this.#host.ask('bindShortcut', accelerator);
     if (free) this.#bound.set(accelerator, pressed);
-    return free;
+    // In a Wayland session the keys come only while an X program has the keyboard.
+    return free && !process.env.WAYLAND_DISPLAY;
   }
 
   unregister(accelerator: string): void {
