@@ -59,7 +59,7 @@ async function noTraces() {
   const traces = [join(dirname(root), '/'), new URL(registry.trim()).host];
   // Common names give nothing away.
   const telling = traces.filter(
-    (trace) => !/^\/((tmp|root|home|opt|srv|src|test|app|data|home\/me)\/)?$|^registry.npmjs.org$/.test(trace),
+    (trace) => !/^\/((tmp|root|home|opt|srv|src|test|app|data|home\/(me|user))\/)?$|^registry.npmjs.org$/.test(trace),
   );
   if (!telling.length) return { passed: 1, failed: 0, output: '' };
   const { output } = await listen(

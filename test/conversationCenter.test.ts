@@ -153,6 +153,7 @@ test('the keyboard alone does everything, in both languages, for whoever keeps n
   await goTo('New chat', 'shift+Tab');
   await pet.hand.key('Return');
   await center.see('No messages in this conversation');
+  await nextFocus();
   await goTo('Draft', 'shift+Tab');
   await goTo('Hi', 'Down');
   await center.see('Yes, I can see you.');

@@ -80,10 +80,12 @@ test('the pet grows with the scale of the display, and is dragged, clicked and s
 
     const body = await window.see({ css: '.pet-drag' });
     const from = { x: body.x + body.width / 2, y: body.y + body.height / 2 };
-    await pet.hand.drag(from, { x: 400, y: 300 }, 600);
+    // Another place each time: a press without a way is a tap, which the pet answers.
+    const to = { x: density % 1 ? 350 : 600, y: 300 };
+    await pet.hand.drag(from, to, 600);
     const { x, y } = await window.see({ css: '.pet-drag' });
-    expect(Math.abs(x + body.width / 2 - 400), `${density}`).toBeLessThan(2);
-    expect(Math.abs(y + body.height / 2 - 300), `${density}`).toBeLessThan(2);
+    expect(Math.abs(x + body.width / 2 - to.x), `${density}`).toBeLessThan(2);
+    expect(Math.abs(y + body.height / 2 - to.y), `${density}`).toBeLessThan(2);
     await window.click({ css: '.dock-launcher' });
     await window.see({ css: '.dock input' });
     await pet.hand.key('Escape');

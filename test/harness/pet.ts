@@ -34,7 +34,12 @@ interface PetAtStart {
   place: PetWindowState;
   /** Inner size of the page, which follows that of the window a little later. */
   size: [width: number, height: number];
+  /** Milliseconds since the page began to load. */
+  age: number;
 }
+
+/** After this time, the words of the start are over. A busy machine may need as long for its first look. */
+const greetedMs = 20_000;
 
 /** The running application, with what a user can do. */
 export class Pet {
@@ -120,7 +125,7 @@ export class Pet {
     const window = await this.window('pet');
     let hasSpoken = false;
     await until('the pet to be quiet', async () => {
-      const { speaks, isGuided, place, size } = await window.evaluate<PetAtStart>(`(async () => {
+      const { speaks, isGuided, place, size, age } = await window.evaluate<PetAtStart>(`(async () => {
         const close = document.querySelector('.bubble-close');
         close?.click();
         // The window shrinks a moment after the last bubble.
@@ -131,9 +136,10 @@ export class Pet {
           isGuided: guides.every((version) => version > 0),
           place: await api.getPetWindowState(),
           size: [innerWidth, innerHeight],
+          age: performance.now(),
         };
       })()`);
-      hasSpoken ||= speaks;
+      hasSpoken ||= speaks || age > greetedMs;
       const { width, height } = await window.bounds();
       const isSmall = place.layout === 'compact' && size[0] === width && size[1] === height;
       // Docked at an edge of the screen, it says nothing, so there is nothing to wait for.

@@ -181,16 +181,17 @@ test('the pet on the desktop does once what a page asks for, and hears when the 
   await heartbeat.exchange();
   expect(proofs.map(({ webPet }) => webPet?.visible)).toEqual([true, false]);
 
+  // After this time an answer is reported again, which shows that the first heartbeat has arrived.
+  clock.advance(30_000);
   heartbeat.start();
-  await expect.poll(async () => (await look()).vantrelConnected).toBe(true);
-  await heartbeat.exchange();
+  await expect.poll(() => proofs.length).toBe(3);
   server.closeAllConnections();
   await new Promise((resolve) => server.close(resolve));
   for (let failures = 0; failures < 5; failures++) {
     clock.advance(5000);
     await heartbeat.exchange();
   }
-  expect(lost).toBe(1);
+  await expect.poll(() => lost).toBe(1);
   heartbeat.stop();
 });
 
