@@ -37,6 +37,8 @@ const kde = {
   name: 'KDE',
   release: 'trixie',
   packages: 'plasma-desktop plasma-workspace kwin-x11 breeze breeze-gtk-theme kde-config-gtk-style dolphin',
+  // Until then its splash screen covers everything.
+  settle: '! pgrep ksplash',
 };
 const kdeSettings = 'kwriteconfig6 --file kscreenlockerrc --group Daemon --key Autolock false';
 
