@@ -70,15 +70,16 @@ test('a long reply goes back to its first line when it is complete, in a bubble 
   const { isLong, rest } = await page.evaluate<{ isLong: boolean; rest: number }>(look);
   expect([isLong, rest < 2]).toEqual([true, true]);
 
-  // Words that came while the window changed its size can be read, too.
+  // Words fade in to the end, also when they are hidden and shown meanwhile.
   await page.evaluate(`(async () => {
-    const { documentElement } = document;
-    documentElement.toggleAttribute('data-is-resizing', true);
     window.words = document.querySelector('.bubble-text').cloneNode(true);
     words.dataset.bubbleTextEffect = 'enter';
+    words.style.animationDuration = '1s';
     document.querySelector('.bubble-scroll').append(words);
-    await new Promise((pass) => setTimeout(pass, 50));
-    documentElement.toggleAttribute('data-is-resizing', false);
+    for (const visibility of ['hidden', '']) {
+      await new Promise((pass) => setTimeout(pass, 100));
+      document.body.style.visibility = visibility;
+    }
   })()`);
   await until('clear words', () => page.evaluate(`getComputedStyle(words).opacity === '1'`), { patience: 10_000 });
 });
