@@ -222,6 +222,8 @@ test('a move that comes before a late timer lifts the pet just the same', () => 
 test('each mode is held, played and home again within its time', async () => {
   for (const { id, normalPlaybackMaxMs } of defaultInteractionPackRegistry.longPressModes) {
     const desk = new Desk(id);
+    const isPetReplaced = new Set<boolean>();
+    desk.pet.onChange(() => desk.pet.state.scene && isPetReplaced.add(desk.pet.state.scene.isLocal));
     desk.press(1);
     await desk.wait(50);
     expect(desk.pet.state.longPressMode).toBe(id);
@@ -238,6 +240,8 @@ test('each mode is held, played and home again within its time', async () => {
     expect(desk.pet.state, id).toMatchObject({ ...atRest, tossVisual: idleTossVisual });
     expect(desk.lifted).toBeNull();
     expect(desk.pet.didActivateLift()).toBe(true);
+    // A game on the whole screen leaves the pet in its small window, where it is seen until the stage is there.
+    expect([...isPetReplaced], id).toEqual(id === 'toss' ? [] : [id === 'wind-up']);
   }
 });
 
