@@ -196,11 +196,15 @@ function planBlink(state: PetBehaviorState, { dragging, docked, suspended }: Pet
   };
 }
 
+/** A hand that takes the pet ends the waking up, which would begin anew when it lets go. */
+const planWake = ({ waking }: PetBehaviorState, { dragging }: PetSituation): PetPlan | null =>
+  waking ? soon(dragging ? 'over' : 'waking', dragging ? 0 : wakeMs, { type: 'wake-finished' }) : null;
+
 /** The next events of sleep, pokes, waking, gestures and blinks. */
 export const planBehavior = (state: PetBehaviorState, situation: PetSituation) => ({
   sleep: planSleep(state, situation),
   poke: state.poked ? soon('poked', pokeMs, { type: 'poke-changed', poked: false }) : null,
-  wake: state.waking ? soon('waking', wakeMs, { type: 'wake-finished' }) : null,
+  wake: planWake(state, situation),
   gesture: planGesture(state, situation),
   blink: planBlink(state, situation),
 });

@@ -77,6 +77,24 @@ test('a pet that is left alone stirs, nods and falls asleep, and a tap wakes it'
   expect(pet.seen(1000)).toEqual([]);
 });
 
+test('a hand that takes the sleeping pet wakes it once', () => {
+  const pet = watchPet();
+  pet.seen(300);
+  pet.life.pointerEnter();
+  pet.clock.advance(100);
+  pet.setSituation({ dragging: true });
+  pet.clock.advance(100);
+  pet.setSituation({ dragging: false });
+  pet.life.tap();
+  expect(pet.seen(1)).toEqual([
+    ['waking', 300],
+    ['dragging', 300.1],
+    ['hovered', 300.2],
+    ['poked', 300.216],
+    ['hovered', 300.656],
+  ]);
+});
+
 test('whoever takes notice of the pet keeps it awake', () => {
   const pet = watchPet();
   pet.clock.advance(29_000);

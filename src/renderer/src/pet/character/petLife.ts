@@ -49,9 +49,7 @@ export class PetLife extends Live<PetBehaviorState> {
     this.#situation = situation;
     const hasTurned = situation.status !== status || situation.dragging !== dragging;
     const isWanted = situation.dragging || situation.status !== 'idle';
-    // A hand that takes the pet ends the waking up, which would begin anew when it lets go.
-    if (situation.dragging && !dragging) this.#dispatch({ type: 'interacted' }, { type: 'wake-finished' });
-    else if ((hasTurned && isWanted) || (situation.docked && !docked)) this.#dispatch({ type: 'interacted' });
+    if ((hasTurned && isWanted) || (situation.docked && !docked)) this.#dispatch({ type: 'interacted' });
     else this.#dispatch();
   }
 
