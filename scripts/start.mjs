@@ -12,6 +12,9 @@ const starters = startedBy();
 const pagesFlag = '--live-pages';
 const petArguments = process.argv.slice(2).filter((argument) => argument !== pagesFlag);
 
+// The terminal may be closed long before the pet ends. Without a listener, a line to it would then end this process.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
 await run(async () => {
   const hasScreen = Boolean(process.env.DISPLAY) || !isLinux;
   if (hasScreen) setUp('desktop');

@@ -1,9 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { startVirtualScreen } from '../scripts/virtualScreen.mjs';
 import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
@@ -80,26 +80,21 @@ test.each([
   await until('everything to end', () => !programsOf({ screen }, /^(npm|node|MainThread|gjs|WebKit)/).length);
 });
 
-test('a pet whose terminal is closed goes on, also when it has something to print', async () => {
-  const screen = await startVirtualScreen();
-  onTestFinished(() => screen.close());
-  const pet = spawn('node', [join(import.meta.dirname, '../out/main/index.js')], { env: screen.environment });
-  onTestFinished(() => void pet.kill('SIGKILL'));
-  await once(pet.stderr, 'data');
-  pet.stderr.destroy();
-  const log = async () => {
-    const folder = join(screen.userData, 'logs');
-    return (await Promise.all((await readdir(folder)).map((name) => readFile(join(folder, name), 'utf8')))).join('');
-  };
-  // The page of the next host prints a line.
-  process.kill(Number(programsOf({ screen }, /^gjs/)[0]), 'SIGKILL');
-  const hand = new Hand(screen.environment);
-  await until('the pet to go', async () => !(await hand.countWindows('vantrel-pal').catch(() => 0)));
-  await until('the pet to come back', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
-  await sleep(3000);
-  expect(await log()).not.toContain('uncaughtException');
-  pet.kill();
-  expect(await once(pet, 'exit')).toEqual([0, null]);
+test('a pet whose terminal was closed goes on, however much there is to print', async () => {
+  const folder = temporaryFolder();
+  const words = join(folder, 'words');
+  spawnSync('mkfifo', [words]);
+  // The desktop host prints what the test writes there.
+  const host = `#!/bin/sh\nsetpriv --pdeathsig KILL cat '${words}' >&2 &\nPATH=\${PATH#*:} exec gjs "$@"\n`;
+  await writeFile(join(folder, 'gjs'), host, { mode: 0o755 });
+  const pet = await startPet({ environment: { PATH: `${folder}:${process.env.PATH}` } });
+  pet.closeTerminal();
+  // More than a pipe holds.
+  await promisify(execFile)('dd', ['if=/dev/zero', `of=${words}`, 'bs=1000', 'count=1000'], { timeout: 10_000 });
+  const logs = join(pet.screen.userData, 'logs');
+  const [log = ''] = await readdir(logs);
+  expect((await readFile(join(logs, log), 'utf8')).includes('uncaughtException')).toBe(false);
+  expect(await pet.quit()).toBe(0);
 });
 
 test('a page reaches nothing but the calls of its own window, and a signal opens no debugger', async () => {

@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { VirtualScreen } from '../../scripts/virtualScreen.mjs';
 import type { PetWindowState } from '../../src/shared/petWindow.ts';
@@ -48,7 +49,7 @@ export class Pet {
   readonly #program: string;
   readonly #environment: Record<string, string>;
   #driver: Driver | undefined;
-  #process: { pid: number; ended: Promise<number | null>; kill(): void } | undefined;
+  #process: { child: ChildProcessByStdio<null, Readable, Readable>; ended: Promise<number | null> } | undefined;
   #said = '';
 
   constructor(screen: VirtualScreen, environment: Record<string, string>, program = 'out/main/index.js', density = 1) {
@@ -59,7 +60,7 @@ export class Pet {
   }
 
   get pid(): number {
-    return this.#process?.pid ?? 0;
+    return this.#process?.child.pid ?? 0;
   }
 
   /** Output of the application, with its errors. */
@@ -78,7 +79,7 @@ export class Pet {
     });
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (this.#said += text));
     const ended = new Promise<number | null>((resolve) => child.once('close', resolve));
-    this.#process = { pid: child.pid ?? 0, ended, kill: () => void child.kill('SIGKILL') };
+    this.#process = { child, ended };
     this.#driver = await until('the application to answer', async () => {
       if (child.exitCode !== null) throw new Error(`The application ended at once:\n${this.#said}`);
       return Driver.connect(socket).catch(() => null);
@@ -100,9 +101,15 @@ export class Pet {
     return code ?? null;
   }
 
+  /** From now on nobody reads what it prints. */
+  closeTerminal(): void {
+    this.#process?.child.stdout.destroy();
+    this.#process?.child.stderr.destroy();
+  }
+
   /** Kills it, whatever state it is in. */
   async end(): Promise<void> {
-    this.#process?.kill();
+    this.#process?.child.kill('SIGKILL');
     await this.ended();
   }
 

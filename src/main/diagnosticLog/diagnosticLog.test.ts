@@ -70,6 +70,15 @@ test('one file a day, rotated when it is full, thrown away after 14 days', () =>
   const names = readdirSync(directory);
   expect(names).not.toContain('vantrel-2026-04-20.jsonl');
   expect(names).toEqual(expect.arrayContaining(['vantrel-2026-04-21.jsonl', 'notes.txt', rotated]));
+
+  for (let times = 1; times <= 25; times++) {
+    truncateSync(today, 5_242_880);
+    clock.advance(1);
+    log.logInfo('pet.dizzy');
+  }
+  // The newest ones, and the note.
+  expect(readdirSync(directory)).toHaveLength(21);
+  expect(lines('vantrel-2026-05-04.jsonl')).toHaveLength(1);
 });
 
 test('a record that a full disk has cut off costs no other', () => {

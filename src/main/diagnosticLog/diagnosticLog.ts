@@ -7,6 +7,8 @@ import { redactLogValue } from './redaction.ts';
 
 const rotationBytes = 5 * 1024 * 1024;
 const retentionMs = 336 * 60 * 60 * 1000;
+/** Together 100 MB: an error that repeats itself all the time must not fill the disk. */
+const mostFiles = 20;
 
 const isLogFile = (name: string) => name.startsWith('vantrel-') && name.endsWith('.jsonl');
 
@@ -68,15 +70,18 @@ export class DiagnosticLog implements Log {
       const record = JSON.stringify({ timestamp, level, event, details: redactLogValue(details) });
       const start = size && !isFull && !endsLine(file, size) ? '\n' : '';
       appendFileSync(file, `${start}${record}\n`, { mode: 0o600 });
+      if (isFull) this.#removeOldFiles(this.#directory);
     } catch (error) {
       console.error('[logging] 写入日志失败：', error);
     }
   }
 
   #removeOldFiles(directory: string): void {
-    for (const name of readdirSync(directory).filter(isLogFile)) {
-      const file = join(directory, name);
-      if (this.#clock.now() - statSync(file).mtimeMs > retentionMs) rmSync(file);
+    const paths = readdirSync(directory).flatMap((name) => (isLogFile(name) ? join(directory, name) : []));
+    const files = paths.map((path) => ({ path, writtenAt: statSync(path).mtimeMs }));
+    files.sort((a, b) => b.writtenAt - a.writtenAt);
+    for (const [place, { path, writtenAt }] of files.entries()) {
+      if (place >= mostFiles || this.#clock.now() - writtenAt > retentionMs) rmSync(path);
     }
   }
 }
