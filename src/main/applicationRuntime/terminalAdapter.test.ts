@@ -327,7 +327,7 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   const installed = [
     null,
     'echo "ran $((++ran))"\nalias a=b\n\n(block)',
-    'if [ -r ~/.profile ]; then . ~/.profile; fi\n\n(block)',
+    'if [ -r ~/.profile ]; then . ~/.profile; fi # Vantrel Pal made this file, and bash reads it instead\n\n(block)',
     null,
   ];
   expect(stateOf()).toEqual(installed);
@@ -347,6 +347,12 @@ test("start-up files keep what is the user's, lead on to those that they hide, a
   expect(stateOf()).toEqual([null, 'echo "ran $((++ran))"\nalias a=b\n', null, null]);
   expect(readdirSync(join(home, '.vantrel-pal/shell-integration-v1'))).toEqual([]);
   expect(statSync(join(home, '.bashrc')).mode & 0o777).toBe(0o644);
+
+  const profile = 'if [ -r ~/.profile ]; then . ~/.profile; fi\n';
+  write('.bash_profile', profile);
+  await bash.invoke('install');
+  await bash.invoke('uninstall');
+  expect(read('.bash_profile')).toBe(profile);
 });
 
 test('what cannot be changed safely is left as it is, and shown as broken', async () => {

@@ -37,6 +37,9 @@ const startupFiles: Record<ShellKind, string> = {
   fish: '.config/fish/config.fish',
 };
 
+/** Ends the line of a .bash_profile that we have made, to know it from one that its user wrote. */
+const ownProfile = '# Vantrel Pal made this file, and bash reads it instead';
+
 interface Shell {
   kind: ShellKind;
   path: string;
@@ -262,7 +265,7 @@ export class TerminalAdapter extends PackageAdapter<TerminalAdapterGiven> {
   #newStartup(path: string): string {
     if (basename(path) !== '.bash_profile') return '';
     const hidden = ['.bash_login', '.profile'].find((name) => this.#files.pathExists(join(dirname(path), name)));
-    return hidden ? `if [ -r ~/${hidden} ]; then . ~/${hidden}; fi` : '';
+    return hidden ? `if [ -r ~/${hidden} ]; then . ~/${hidden}; fi ${ownProfile}` : '';
   }
 
   // -------------------------------------------------------------------------------- what is done
@@ -309,9 +312,10 @@ export class TerminalAdapter extends PackageAdapter<TerminalAdapterGiven> {
       changed.map(({ path }) => path),
       () => {
         for (const { path, text } of changed) {
-          // An empty .bash_profile would hide a .profile that comes later, and one that only runs it is our own.
-          if (text && text.trimEnd() !== this.#newStartup(path)) this.#writeStartup(path, text);
-          else this.#files.removeIntegrationFile(path);
+          // A .bash_profile without a line of the user's would only hide a .profile that comes later.
+          const isOurs = text.split('\n').every((line) => !line || line.endsWith(ownProfile));
+          if (isOurs) this.#files.removeIntegrationFile(path);
+          else this.#writeStartup(path, text);
         }
       },
     );
