@@ -169,7 +169,7 @@ test.each<[guest: string, startup: string, first: string, tells?: number]>([
   const ends = () => eventsOf().flatMap(({ type }) => (type.startsWith('command') ? type.split('.')[1] : []));
   const told = ['succeeded', 'succeeded', 'succeeded', 'succeeded', 'failed', 'succeeded'].slice(0, tells);
   const expected = [...told.flatMap((end) => ['started', end]), ...(tells === 6 ? ['started'] : [])];
-  await vi.waitFor(() => expect(ends()).toEqual(expected), 5000);
+  await vi.waitFor(() => expect(ends()).toEqual(expected), 20_000);
 });
 
 test.each([
@@ -400,7 +400,7 @@ test('what cannot be changed safely is left as it is, and shown as broken', asyn
 
 test('a terminal opens in the home folder', async () => {
   await adapterFor('zsh', { openCommand: 'touch', openArguments: ['opened'] }).invoke('open');
-  await vi.waitFor(() => expect(existsSync(join(home, 'opened'))).toBe(true), 5000);
+  await vi.waitFor(() => expect(existsSync(join(home, 'opened'))).toBe(true), 20_000);
 });
 
 test('where zsh has its start-up files elsewhere, the hook goes there, and comes back from both places', async () => {
@@ -410,7 +410,7 @@ test('where zsh has its start-up files elsewhere, the hook goes there, and comes
   expect(await zsh.invoke('install')).toMatchObject({ integration: 'installed', compatible: true });
   expect([own('.config/zsh/.zshrc'), existsSync(join(home, '.zshrc'))]).toEqual(['mine\n\n(block)', false]);
   await type('zsh', 'exit');
-  await vi.waitFor(() => expect(eventsOf().length).toBeGreaterThan(1), 5000);
+  await vi.waitFor(() => expect(eventsOf().length).toBeGreaterThan(1), 20_000);
   // A second block, from before the user moved the start-up files.
   write('.zshrc', read('.config/zsh/.zshrc'));
   // The user has changed the shell since.

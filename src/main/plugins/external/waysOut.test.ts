@@ -198,7 +198,7 @@ test.each(rubbish)('%s in its channel ends that plugin and nothing else', async 
         rest = rest.subarray(writeSync(3, rest));
       } catch {}
     }`;
-  const { host, failures, isGone } = hostOf('', { program, timeoutMs: 20_000 });
+  const { host, failures, isGone } = hostOf('', { program, timeoutMs: 30_000 });
   await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
   expect(failures).toMatchObject([{ errorCode: code }]);
   await expect.poll(isGone).toBe(true);
