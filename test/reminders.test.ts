@@ -93,10 +93,13 @@ test('who goes on talking after a reminder is heard, and a card that was left op
   await page.see('Confirm reminder');
   await pet.hand.key('Return');
   await page.see('Reminder saved');
-  await until('the button to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'BUTTON'`));
-  await pet.hand.type('Thanks');
+  await until('the field to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'INPUT'`));
+  // An input method gets the first letter too, and the Return that completes its word.
+  await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
+  await until('the word to stand there', () => page.evaluate(`document.activeElement.value === '你'`));
+  await page.see('Reminder saved');
   await pet.hand.key('Return');
-  await until('the message', () => provider.requests.at(-1)?.body.messages.at(-1)?.content === 'Thanks');
+  await until('the message', () => provider.requests.at(-1)?.body.messages.at(-1)?.content === '你');
 
   await say(pet, page, 'remind me in 90 minutes to rest');
   await page.fill(field('text'), 'Rest');

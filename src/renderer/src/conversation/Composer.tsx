@@ -29,13 +29,10 @@ export function Composer({ center, field }: ComposerProps) {
 
   const { snapshot, starting } = center.state;
   const request = snapshot?.activeRequest;
-  const canSend = !center.isBusy && !reminders.state.interpretation && draft.state.trim() !== '';
+  const canSend = !center.isBusy && !hasCard && draft.state.trim() !== '';
 
   const submit = () => {
-    if (!canSend) return;
-    // Whoever goes on talking has seen that the reminder was saved.
-    reminders.closeCreated();
-    void draft.send(reminders.route);
+    if (canSend) void draft.send(reminders.route);
   };
   const followKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;

@@ -16,7 +16,7 @@ import { PetStage } from './PetStage.tsx';
 import { useBusyReport, useComposerMode, useContextMenu, useRoomForWords } from './pageEffects.ts';
 import { usePetPlace } from './petPlace.ts';
 import { usePromptReaction } from './reactions/usePromptReaction.ts';
-import { isUrgent, promptKey } from './speech/petSpeech.ts';
+import { isInFrontOf, isUrgent, promptKey } from './speech/petSpeech.ts';
 import { ReminderCard } from './speech/ReminderCard.tsx';
 import { SpokenWords } from './speech/SpokenWords.tsx';
 import { useSpeaking, useVoice } from './speech/useVoice.ts';
@@ -47,9 +47,9 @@ export function PetApp() {
 
   // At an edge of the screen only urgent bubbles are shown.
   const shown = bubbles.active && place.state && (place.isFree || isUrgent(bubbles.active)) ? bubbles.active : null;
-  const isTalking = shown !== null || card.isOpen;
-  // They have the same place. A reminder that falls due is in front of a card that the user may have left behind.
-  const isCardBehind = shown?.descriptor.kind === 'personalReminder' && shown.shownAt > card.openedAt;
+  const hasCard = card.isOpen || card.state.created !== null;
+  const isCardBehind = shown !== null && isInFrontOf(card.state, shown);
+  const isTalking = shown !== null || hasCard;
   // The hint for dropped files takes the place of the field.
   const hasChatField = !place.isDocked && conversation.state.available && !fileDrop.isActive;
   const isActing = isHeld || isPlaying || fileDrop.isActive || reactions.request !== null;
@@ -81,8 +81,6 @@ export function PetApp() {
   useEffect(dropTarget.retrack, [characterId, reveal, place.edge, place.layout]);
 
   const say = async (text: string) => {
-    // Whoever goes on talking has seen it.
-    card.closeCreated();
     const isTaken = await card.route(text);
     const { error } = card.state;
     if (error && !card.isOpen) replies.reportFailure(error);
@@ -100,12 +98,12 @@ export function PetApp() {
       isFileDropActive={fileDrop.isActive}
       onPointerDown={onPointerDownAnywhere}
     >
-      <ReminderCard flow={card} language={language} isBehind={isCardBehind} />
+      {hasCard && <ReminderCard flow={card} language={language} isBehind={isCardBehind} />}
       <SpokenWords
         {...voice}
         language={language}
         isDocked={place.isDocked}
-        shown={card.isOpen && !isCardBehind ? null : shown}
+        shown={hasCard && !isCardBehind ? null : shown}
       />
       <PetFigure
         ref={useJoinedRefs(dropTarget.ref, fileDrop.ref)}
@@ -131,7 +129,7 @@ export function PetApp() {
         isOffered={hasChatField}
         {...{ composer, language }}
         petName={petNameIn(language, characterId, petName)}
-        isBusy={card.state.interpretation !== null || status === 'thinking' || status === 'streaming'}
+        isBusy={card.isOpen || status === 'thinking' || status === 'streaming'}
         onSend={say}
         onFocusChange={setWriting}
       />

@@ -1,5 +1,5 @@
 import './reminderProposalCard.css';
-import { type KeyboardEvent, type RefObject, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
@@ -24,23 +24,28 @@ interface ReminderProposalCardProps extends ReminderProposalState {
 
 /** Lets the user correct and confirm a reminder before it is stored. */
 export function ReminderProposalCard({ interpretation, created, ...props }: ReminderProposalCardProps) {
-  /** Had the focus before the card came. */
-  const composer = useRef<HTMLElement>(null);
-  if (interpretation) return <ProposalForm interpretation={interpretation} composer={composer} {...props} />;
-  return created && <SavedNotice language={props.language} composer={composer} onClose={props.onCloseCreated} />;
+  if (interpretation) return <ProposalForm interpretation={interpretation} {...props} />;
+  return created && <SavedNotice language={props.language} onClose={props.onCloseCreated} />;
 }
 
-interface SavedNoticeProps {
-  language: Language;
-  composer: RefObject<HTMLElement | null>;
-  onClose: () => void;
-}
-
-function SavedNotice({ language, composer, onClose }: SavedNoticeProps) {
+function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
   const texts = reminderTexts[language];
-  const card = useFocusInside<HTMLDivElement>('button', composer);
+  // The composer has the focus again, since an input method would miss the first letter that is typed on a button. As
+  // long as nothing is typed, Enter and Escape close the notice from there.
+  useEffect(() => {
+    const follow = (event: globalThis.KeyboardEvent) => {
+      const { key, repeat, target } = event;
+      const isUnused = target instanceof Element && target.matches('body, :placeholder-shown');
+      if (!isUnused || repeat || (key !== 'Enter' && key !== 'Escape')) return;
+      event.preventDefault();
+      event.stopPropagation();
+      onClose();
+    };
+    addEventListener('keydown', follow, true);
+    return () => removeEventListener('keydown', follow, true);
+  }, [onClose]);
   return (
-    <div ref={card} className="reminder-proposal-card" role="status" onKeyDown={leaveOnEscape(onClose)}>
+    <div className="reminder-proposal-card" role="status">
       <h3>
         <UiIcon name="check" size={16} />
         {texts.createdTitle}
@@ -57,10 +62,9 @@ function SavedNotice({ language, composer, onClose }: SavedNoticeProps) {
 
 type ProposalFormProps = Omit<ReminderProposalCardProps, 'interpretation' | 'created' | 'onCloseCreated'> & {
   interpretation: NonNullable<ReminderProposalState['interpretation']>;
-  composer: RefObject<HTMLElement | null>;
 };
 
-function ProposalForm({ interpretation, composer, language, busy, error, ...props }: ProposalFormProps) {
+function ProposalForm({ interpretation, language, busy, error, ...props }: ProposalFormProps) {
   const texts = reminderTexts[language];
   const title = useId();
   const base = useMemo(() => reminderDraftFromInterpretation(interpretation), [interpretation]);
@@ -79,7 +83,7 @@ function ProposalForm({ interpretation, composer, language, busy, error, ...prop
   };
   const isDateMissing = base.recurrence === 'once' && base.date === null;
   const [missing] = isProposal ? [] : isDateMissing ? ['date'] : interpretation.fields.missingFields;
-  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]', composer);
+  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]');
 
   return (
     <form
@@ -136,17 +140,15 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
  * Focuses the field or button that needs the user, unless a text stands in the composer. Typing a letter on a button
  * returns the focus to the composer.
  */
-function useFocusInside<Card extends HTMLElement>(selector: string, composer: RefObject<HTMLElement | null>) {
+function useFocusInside<Card extends HTMLElement>(selector: string) {
   const card = useRef<Card>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
   useEffect(() => {
-    const { activeElement } = document;
-    // The focus is nowhere when it was on the card before this one.
-    if (activeElement instanceof HTMLElement && activeElement !== document.body) composer.current = activeElement;
-    if (composer.current && 'value' in composer.current && composer.current.value) return;
+    const composer = document.activeElement;
+    if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
     card.current?.querySelector<HTMLElement>(selector)?.focus();
     card.current?.addEventListener('keydown', (event) => {
-      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.current?.focus();
+      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.focus();
     });
   }, []);
   return card;

@@ -57,9 +57,8 @@ test('ordinary words go out as chat; a wish to be reminded waits for a yes', asy
   await flow.confirm();
   expect(await isTaken).toBe(true);
   expect(flow.state).toMatchObject({ interpretation: null, created: { id: 'r' }, busy: false });
-  expect(await flow.route('hi')).toBe(false);
-  flow.closeCreated();
-  expect(flow.isOpen).toBe(false);
+  Object.assign(says, { interpretation: { kind: 'no_match' }, takesChat: true });
+  expect([await flow.route('thanks'), sent.at(-1), flow.state.created]).toEqual([true, ['thanks'], null]);
 });
 
 test('a card that closes without a reminder or a message leaves the text to the composer', async () => {

@@ -9,8 +9,10 @@ type OpenInterpretation = Exclude<ReminderInterpretation, { kind: 'no_match' }>;
 
 export interface ReminderProposalState {
   interpretation: OpenInterpretation | null;
-  /** The reminder that was just stored, until the user closes the notice. */
+  /** The reminder that was just stored, until the notice about it closes. */
   created: ReminderListItem | null;
+  /** When the card or the notice came, in milliseconds since the epoch. */
+  openedAt: number;
   busy: boolean;
   error: AppErrorPayload | null;
 }
@@ -37,13 +39,11 @@ const proposalIdOf = (interpretation: OpenInterpretation): string =>
 export class ReminderProposalFlow extends Live<ReminderProposalState> {
   readonly #api: ReminderApi;
   send: SendAsChat;
-  /** When the card came, or told that the reminder is saved, in milliseconds since the epoch. */
-  openedAt = 0;
   /** Resolves the promise of `route`: true when the text is used, false when the composer gets it back. */
   #settle: (isTaken: boolean) => void = () => {};
 
   constructor(api: ReminderApi, send: SendAsChat) {
-    super({ interpretation: null, created: null, busy: false, error: null });
+    super({ interpretation: null, created: null, openedAt: 0, busy: false, error: null });
     this.#api = api;
     this.send = send;
   }
@@ -52,8 +52,9 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     return () => {};
   }
 
+  /** Whether a card waits for the user. The notice that a reminder is saved does not. */
   get isOpen(): boolean {
-    return this.state.interpretation !== null || this.state.created !== null;
+    return this.state.interpretation !== null;
   }
 
   /**
@@ -62,6 +63,8 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
    */
   readonly route = async (text: string): Promise<boolean> => {
     if (this.state.busy || this.isOpen) return false;
+    // Whoever goes on talking has seen it.
+    this.closeCreated();
     const { length } = text.trim();
     if (length > maxChatTextChars) {
       return this.#fail({ code: 'INVALID_CHAT_REQUEST', params: { length, most: maxChatTextChars } });
@@ -70,8 +73,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
       const answer = await this.#api.interpretReminder(text);
       if (!answer.ok) return this.#fail(answer.error);
       if (answer.interpretation.kind === 'no_match') return this.send(text);
-      this.openedAt = Date.now();
-      this.patch({ interpretation: answer.interpretation });
+      this.patch({ interpretation: answer.interpretation, openedAt: Date.now() });
       return false;
     });
     if (!this.isOpen) return isSent;
@@ -95,8 +97,7 @@ export class ReminderProposalFlow extends Live<ReminderProposalState> {
     await this.#attempt(async () => {
       const answer = await this.#api.confirmReminder({ proposalId: interpretation.proposal.proposalId });
       if (!answer.ok) return this.#fail(answer.error);
-      this.openedAt = Date.now();
-      this.patch({ interpretation: null, created: answer.reminder });
+      this.patch({ interpretation: null, created: answer.reminder, openedAt: Date.now() });
       this.#settle(true);
       return true;
     });

@@ -9,9 +9,8 @@ interface ReminderCardProps {
   isBehind: boolean;
 }
 
-/** Beside the pet, while a reminder waits to be confirmed. */
+/** Beside the pet, while a reminder waits to be confirmed, and when it is saved. */
 export function ReminderCard({ flow, language, isBehind }: ReminderCardProps) {
-  if (!flow.isOpen) return null;
   return (
     <div className="pet-reminder-card" data-is-behind={isBehind}>
       <ReminderProposalCard

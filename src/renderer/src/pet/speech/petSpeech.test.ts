@@ -7,6 +7,7 @@ import type { ProactivePrompt } from '../../../../shared/proactive.ts';
 import type { ReminderDelivery, ReminderListItem } from '../../../../shared/reminders.ts';
 import type { CharacterId, DockEdge, GuideId } from '../../../../shared/values.ts';
 import { Live } from '../../kit/live.ts';
+import type { ReminderProposalState } from '../../kit/reminders/reminderProposalFlow.ts';
 import { NoticeTeller } from '../agentNotices/noticeTeller.ts';
 import { PendingNotices } from '../agentNotices/pendingNotices.ts';
 import { BubbleLifecycle } from '../bubbles/bubbleLifecycle.ts';
@@ -39,11 +40,10 @@ class Profile extends Told<{ isLoaded: boolean; petName: string; characterId: Ch
   };
 }
 
-class Card extends Told<{ interpretation: null; created: ReminderListItem | null; busy: boolean; error: null }> {
+class Card extends Told<ReminderProposalState> {
   get isOpen() {
-    return this.state.created !== null;
+    return this.state.interpretation !== null;
   }
-  openedAt = 0;
   closeCreated = () => this.tell({ ...this.state, created: null });
 }
 
@@ -60,7 +60,7 @@ class Page {
   readonly profile = new Profile({ isLoaded: true, petName: 'Moss', characterId: 'mossbell' });
   readonly place = new Told<{ edge: DockEdge }>({ edge: 'free' });
   readonly update = new Told<UpdateStatus | null>({ state: 'idle' });
-  readonly card = new Card({ interpretation: null, created: null, busy: false, error: null });
+  readonly card = new Card({ interpretation: null, created: null, openedAt: 0, busy: false, error: null });
   /** Keys of bubbles that were closed or ran out. */
   readonly over = new Set<string>();
 
@@ -155,14 +155,28 @@ test.each([
 ])('what the pet says next takes the place of the news that a reminder was saved: %s', async (step, kind) => {
   const page = new Page();
   await page.hearAll();
-  page.card.openedAt = page.clock.now();
-  page.card.tell({ ...page.card.state, created: {} as ReminderListItem });
+  page.card.tell({ ...page.card.state, created: {} as ReminderListItem, openedAt: page.clock.now() });
   await page.settle();
-  expect(page.card.isOpen).toBe(true);
+  expect(page.card.state.created).toBeTruthy();
   page.wait(1);
   await steps[step]!(page);
   await page.hearAll();
-  expect([page.bubbles.active?.descriptor.kind, page.card.isOpen]).toEqual([kind, false]);
+  expect([page.bubbles.active?.descriptor.kind, page.card.state.created]).toEqual([kind, null]);
+});
+
+test('what agents have to say waits for the end of a card that would cover it', async () => {
+  const page = new Page();
+  await page.hearAll();
+  page.close();
+  const { state } = page.card;
+  page.card.tell({ ...state, interpretation: {} as ReminderProposalState['interpretation'] });
+  await steps.agent!(page);
+  page.wait(3000);
+  await page.settle();
+  expect(page.shown).toBe(undefined);
+  page.card.tell(state);
+  await page.settle();
+  expect(page.bubbles.active?.descriptor.kind).toBe('agentStatus');
 });
 
 test('a newcomer is greeted and shown around, one thing after the other, unless there is something else', async () => {

@@ -3,7 +3,7 @@ import { type Off, together } from '../../../../shared/emitter.ts';
 import type { PetWindowState } from '../../../../shared/petWindow.ts';
 import type { GuideId } from '../../../../shared/values.ts';
 import type { Live } from '../../kit/live.ts';
-import type { ReminderProposalFlow } from '../../kit/reminders/reminderProposalFlow.ts';
+import type { ReminderProposalFlow, ReminderProposalState } from '../../kit/reminders/reminderProposalFlow.ts';
 import type { NoticeTeller } from '../agentNotices/noticeTeller.ts';
 import type { PendingNotices } from '../agentNotices/pendingNotices.ts';
 import type { BubbleKind } from '../bubbles/bubbleKinds.tsx';
@@ -30,7 +30,7 @@ export interface PetSpeechGiven {
   update: Source<UpdateStatus | null | undefined>;
   place: Source<Pick<PetWindowState, 'edge'> | null | undefined>;
   reactions: SemanticReactions;
-  card: Pick<ReminderProposalFlow, 'state' | 'isOpen' | 'openedAt' | 'closeCreated' | 'onChange'>;
+  card: Pick<ReminderProposalFlow, 'state' | 'isOpen' | 'closeCreated' | 'onChange'>;
   pet: Source<Pick<PetInteractionState, 'scene' | 'tossVisual'>>;
 }
 
@@ -50,6 +50,15 @@ export const promptKey = (promptId: string): string => `proactive:${promptId}`;
 /** Bubbles that are shown even at an edge of the screen. */
 export const isUrgent = ({ descriptor: { sourceKey, kind } }: BubbleEntry): boolean =>
   kind === 'personalReminder' || sourceKey.startsWith(archiveKeyStart);
+
+/**
+ * A card of the reminders has the same place as the bubbles. Whatever comes later takes the place of the notice that a
+ * reminder is saved, but only a reminder that is due covers a card that waits for the user.
+ */
+export const isInFrontOf = (
+  { created, openedAt }: Pick<ReminderProposalState, 'created' | 'openedAt'>,
+  { descriptor, shownAt }: BubbleEntry,
+): boolean => shownAt > openedAt && (created !== null || descriptor.kind === 'personalReminder');
 
 function topicOf({ status, reply, error }: DesktopConversationState) {
   switch (status) {
@@ -100,7 +109,7 @@ export class PetSpeech {
   };
 
   #speak(): void {
-    const { place, pet } = this.#given;
+    const { place, pet, card, bubbles } = this.#given;
     if (!place.state) return;
     this.#keepQuietAtEdges(place.state.edge !== 'free');
     this.#greet();
@@ -109,14 +118,8 @@ export class PetSpeech {
     this.#sayReminder();
     this.#sayUpdate();
     this.#sayGuide();
-    this.#voices.teller.tellNext(!this.#isDocked && !isAtPlay(pet.state));
-    this.#closeSavedNotice();
-  }
-
-  /** "Reminder saved" would cover whatever is said after it, until the user closes it. */
-  #closeSavedNotice(): void {
-    const { bubbles, card } = this.#given;
-    if (card.state.created && bubbles.active && bubbles.active.shownAt > card.openedAt) card.closeCreated();
+    this.#voices.teller.tellNext(!this.#isDocked && !isAtPlay(pet.state) && !card.isOpen);
+    if (card.state.created && bubbles.active && isInFrontOf(card.state, bubbles.active)) card.closeCreated();
   }
 
   #keepQuietAtEdges(isDocked: boolean): void {
