@@ -47,14 +47,14 @@ const unitMs: Readonly<Record<string, number>> = { 分钟: 60_000, minute: 60_00
 const daysAhead: Readonly<Record<string, number>> = { 今天: 0, today: 0, 明天: 1, tomorrow: 1 };
 
 export function interpretChineseReminder(text: string): ReminderWish | undefined {
-  const [, ...after] = text.split('提醒我');
+  const [before = '', ...after] = text.split('提醒我');
   if (!after.length) return undefined;
   return (
     readWhole(chinese, text, 'zh') ?? {
       locale: 'zh',
       words: after.join('提醒我'),
       recurrence: text.includes('每天') ? 'daily' : 'once',
-      date: /明天|明早/.test(text) ? 1 : text.includes('今天') ? 0 : null,
+      date: dayIn(before) ?? dayIn(text),
       time: null,
     }
   );
@@ -62,17 +62,26 @@ export function interpretChineseReminder(text: string): ReminderWish | undefined
 
 export function interpretEnglishReminder(text: string): ReminderWish | undefined {
   if (!/^remind\s+me\b/i.test(text)) return undefined;
+  const [before = ''] = text.split(/\bto\s/i, 1);
   const words = /\bto\s(.*)/is.exec(text)?.[1]?.trim() ?? '';
   return (
     readWhole(english, text, 'en') ?? {
       locale: 'en',
       words: /[\n\r\u2028\u2029]/.test(words) ? '' : words,
       recurrence: /every day/i.test(text) ? 'daily' : 'once',
-      // "The day after tomorrow" is none of the days that are known here.
-      date: /(?<!after\s+)tomorrow/i.test(text) ? 1 : /today/i.test(text) ? 0 : null,
+      date: dayIn(before) ?? dayIn(text),
       time: null,
     }
   );
+}
+
+/**
+ * Days from today. "The day after tomorrow" is none of those that are known here. Ask first for what stands before the
+ * words of the reminder, which may name another day: "remind me today to pack for tomorrow".
+ */
+function dayIn(text: string): number | null {
+  if (/明天|明早|(?<!after\s+)tomorrow/i.test(text)) return 1;
+  return /今天|今晚|today|tonight/i.test(text) ? 0 : null;
 }
 
 function readWhole(sentences: readonly RegExp[], text: string, locale: Language): ReminderWish | undefined {
