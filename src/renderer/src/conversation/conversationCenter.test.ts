@@ -235,3 +235,18 @@ test('a history that cannot be read says so, and can be tried again', async () =
   await main.settle();
   expect(center.state).toMatchObject({ loading: false, snapshot: main.snapshot, error: null });
 });
+
+test('an error goes when the talk goes on, also from the pet', async () => {
+  const main = new StandInMain();
+  const center = new ConversationCenter({ api: main.api, clock: new ManualClock(0) });
+  center.start();
+  void center.refresh();
+  await main.settle();
+  const viewed = center.state.viewedConversationId ?? '';
+  // The stand-in cannot do this.
+  await center.exportMarkdown(viewed);
+  expect(center.state.error).toEqual({ code: 'HISTORY_EXPORT_FAILED' });
+  main.ask(viewed);
+  await main.settle();
+  expect(center.state.error).toBe(null);
+});

@@ -18,9 +18,9 @@ test('an error is told with its details, in the language of the window', () => {
       'Request rejected — usually a wrong model name or a model not enabled (No "y" here)',
     ],
     [
-      { code: 'HTTP_RATE_LIMITED', detail: '{\n  "error": {\n    "message": "No credit is le' },
-      '暂时无法验证：请求过于频繁或额度/余额已用尽，请稍后再试（No credit is le）',
-      'Cannot verify right now: too many requests, or your quota/balance is used up. Try again later (No credit is le)',
+      { code: 'HTTP_NOT_FOUND', detail: '{\n  "error": {\n    "message": "No \\u6a21\\u57' },
+      '接口地址或模型不存在，请检查 Base URL 与模型名（No 模…）',
+      'Endpoint or model not found — check the Base URL and model name (No 模…)',
     ],
     [
       { code: 'UNKNOWN', detail: '系统安全存储不可用，无法安全保存 API Key' },
