@@ -57,7 +57,7 @@ async function check(...line) {
 async function noTraces() {
   const { output: registry } = await listen(...npm, 'config', 'get', 'registry');
   const traces = [join(dirname(root), '/'), new URL(registry.trim()).host];
-  // Common names give nothing away.
+  // Names that anybody can have give nothing away. The users in examples are called "me" and "user".
   const telling = traces.filter(
     (trace) => !/^\/((tmp|root|home|opt|srv|src|test|app|data|home\/(me|user))\/)?$|^registry.npmjs.org$/.test(trace),
   );

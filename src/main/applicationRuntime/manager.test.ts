@@ -165,7 +165,7 @@ test('the log learns why an action has failed and nothing of the user, who is to
   const codes: unknown[] = [];
   for (const error of [
     new AdapterError('Plugin namespace is occupied', { code: 'NAME_TAKEN' }),
-    Object.assign(new Error('ENOSPC: no space left, open /home/ada/secret'), { code: 'ENOSPC' }),
+    Object.assign(new Error('ENOSPC: no space left, open /home/me/secret'), { code: 'ENOSPC' }),
     new Error('Unexpected token in {"my":"note"}'),
   ]) {
     vscode = () => Promise.reject(error);

@@ -191,7 +191,7 @@ test('no request with a wrong key or value reaches a feature', async () => {
     const isGood = round % 2 === 0;
     if (isGood) goodOnes++;
     const request = filled({ target, operation, ...(isGood ? holds : spoil(holds)) }, () =>
-      broker.grantFile(plugin, '/home/someone/a file', 'read-write'),
+      broker.grantFile(plugin, '/home/me/a file', 'read-write'),
     );
     // The adapters answer nothing, so requests with a checked answer fail afterwards.
     await ask(family, request).catch(() => {});
