@@ -55,10 +55,8 @@ function workingPet() {
   });
   news.hearAgents(overview(signal('blocked', 'old')));
   reactions.length = 0;
-  /** What the pet says next, and of whom. */
-  const next = () => {
-    clock.advance(400);
-    if (bubbles.active) bubbles.dismissActive();
+  /** What the pet says now, and of whom. */
+  const now = () => {
     teller.tellNext(true);
     const said = bubbles.active?.descriptor;
     if (said?.kind !== 'agentStatus') return null;
@@ -66,7 +64,12 @@ function workingPet() {
     const from = sources.map(({ label, sessionLabel }) => [label, sessionLabel].filter(Boolean).join(' '));
     return [statusLabel, groupLabel, ...from];
   };
-  return { clock, bubbles, notices, teller, news, reactions, next, pet };
+  const next = () => {
+    clock.advance(1200);
+    if (bubbles.active) bubbles.dismissActive();
+    return now();
+  };
+  return { clock, bubbles, notices, news, reactions, now, next, pet };
 }
 
 test('what agents report in a row is told together, the most urgent first', () => {
@@ -89,25 +92,21 @@ test('what agents report in a row is told together, the most urgent first', () =
   pet.isFree = true;
   expect(next()).toBe(null);
   news.hearAgents(overview(signal('ready', 'five')));
-  clock.advance(60_400);
+  clock.advance(61_200);
   expect(next()).toBe(null);
   expect([1, 26, 27, 52, 53, 702, 703].map(ordinalLabel)).toEqual(['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA']);
 });
 
-test('what waits to be told, or is being told, is forgotten once its session has gone on', () => {
-  const { news, next, clock, bubbles, notices, teller } = workingPet();
+test('what waits to be told is forgotten once its session has gone on', () => {
+  const { news, next, clock, bubbles, notices } = workingPet();
   news.hearAgents(overview(signal('needs_input', 'one')));
   news.hearAgents(overview(signal('needs_input', 'two')));
   // Something else is being said.
-  clock.advance(400);
+  clock.advance(1200);
   bubbles.show({ sourceKey: 'tap:1', kind: 'tap', about: null });
   expect(notices.state).toHaveLength(1);
   news.hearAgents(overview(signal('running', 'one')));
   expect(next()).toEqual(['Needs you', null, 'ChatGPT App Session A']);
-  // What is being said ends too.
-  news.hearAgents(overview(signal('running', 'two')));
-  teller.tellNext(true);
-  expect(bubbles.active).toBe(null);
   news.hearAgents(overview(signal('blocked', 'one')));
   news.hearAgents(overview(signal('running', 'one')));
   expect(next()).toBe(null);
@@ -115,6 +114,32 @@ test('what waits to be told, or is being told, is forgotten once its session has
   news.hearAgents(overview(signal('ready', 'one')));
   news.hearAgents(overview(signal('idle', 'one')));
   expect(next()).toEqual(['Done', null, 'ChatGPT App Session B']);
+});
+
+test('a call for the user ends with the answer, and "Done" after its time', () => {
+  const { news, now, next, clock } = workingPet();
+  // A quick answer is heard a second after the question.
+  news.hearAgents(overview(signal('needs_input', 'one')));
+  clock.advance(1000);
+  expect(now()).toBe(null);
+  news.hearAgents(overview(signal('running', 'one')));
+  expect(next()).toBe(null);
+  news.hearAgents(overview(signal('needs_input', 'one')));
+  clock.advance(1000);
+  news.hearAgents(overview(signal('needs_input', 'two')));
+  clock.advance(200);
+  expect(now()).toEqual(['Needs you', '2 sessions', 'ChatGPT App Session A', 'ChatGPT App Session B']);
+  news.hearAgents(overview(signal('running', 'one')));
+  expect(now()).toEqual(['Needs you', null, 'ChatGPT App Session B']);
+  news.hearAgents(overview(signal('running', 'two')));
+  expect(now()).toBe(null);
+  news.hearAgents(overview(signal('ready', 'one')));
+  const done = next();
+  news.hearAgents(overview(signal('running', 'one')));
+  clock.advance(7900);
+  expect(now()).toEqual(done);
+  clock.advance(100);
+  expect(now()).toBe(null);
 });
 
 test('the pet takes part once in whatever happens, also around a preview', () => {

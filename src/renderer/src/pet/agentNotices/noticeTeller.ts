@@ -10,7 +10,7 @@ export class NoticeTeller {
   readonly #notices: PendingNotices;
   readonly #bubbles: BubbleLifecycle;
   readonly #aliases = new AgentSessionAliases();
-  #told: { id: string; sourceKey: string } | null = null;
+  #told: AgentRuntimeNotice | null = null;
 
   constructor(notices: PendingNotices, bubbles: BubbleLifecycle) {
     this.#notices = notices;
@@ -20,20 +20,30 @@ export class NoticeTeller {
   tellNext(isInteractive: boolean): void {
     const told = this.#told;
     if (told) {
-      // It has left the list when its session has gone on, for instance since the user has answered.
-      if (!this.#notices.state.some(({ id }) => id === told.id)) this.#bubbles.dismissActiveIfSource(told.sourceKey);
-      if (this.#bubbles.shows(told.sourceKey)) return;
+      this.#renew(told);
+      if (this.#bubbles.shows(keyOf(told))) return;
       // Its bubble was closed, ran out or was replaced: in each case the user has seen it.
       this.#told = null;
       this.#notices.remove(told.id);
     }
     const [notice] = this.#notices.state;
-    if (!notice || !isInteractive || this.#bubbles.active) return;
-    const { id, activity, sources, businessExpiresAt } = notice;
+    if (notice && isInteractive && !this.#bubbles.active) this.#tell(notice);
+  }
+
+  /** A call for the user names only the sessions that still wait, and ends with the last. "Done" stays for its time. */
+  #renew(told: AgentRuntimeNotice): void {
+    if (told.activity === 'ready') return;
+    const notice = this.#notices.state.find(({ id }) => id === told.id);
+    if (!notice) this.#bubbles.dismissActiveIfSource(keyOf(told));
+    else if (notice !== told) this.#tell(notice);
+  }
+
+  #tell(notice: AgentRuntimeNotice): void {
+    const { activity, sources, businessExpiresAt } = notice;
     const letters = sources.map((source) => this.#aliases.labelFor(source));
-    this.#told = { id, sourceKey: `agent-runtime-notice:${id}` };
+    this.#told = notice;
     this.#bubbles.show({
-      sourceKey: this.#told.sourceKey,
+      sourceKey: keyOf(notice),
       kind: 'agentStatus',
       about: {
         text: (texts) => texts.agentRuntimeNotice(activity, sources.length),
@@ -43,6 +53,8 @@ export class NoticeTeller {
     });
   }
 }
+
+const keyOf = ({ id }: AgentRuntimeNotice) => `agent-runtime-notice:${id}`;
 
 function presentationOf(
   { activity, sources }: AgentRuntimeNotice,
