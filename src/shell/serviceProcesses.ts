@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { Emitter } from '../shared/emitter.ts';
+import { parseJson } from '../shared/json.ts';
 import { readLines } from '../shared/lines.ts';
 import type { UtilityProcess, UtilityProcessEvents, UtilityProcesses } from './desktop.ts';
 
@@ -19,23 +20,39 @@ const maxMessageLength = 16 * 2 ** 20;
 /** Messages that a process does not read pile up in our memory: with more than this it is killed. */
 const maxWaitingLength = 4 * maxMessageLength;
 
-/**
- * Values that a process may send within a second. Reading takes its time for each: sixteen megabytes of empty records, or
- * many smaller messages, would stop the pet.
- */
-const maxValues = 100_000;
+/** Room for a payload of a mebibyte, whatever it holds. A longer message is a file or another long text. */
+const maxDenseLength = 2 ** 20 + 2 ** 14;
+/** Values that a longer message may hold. */
+const maxValues = 2 ** 16;
 
-function countValues(line: string): number {
-  const beginnings = /[[{,]/g;
-  let count = 0;
-  while (count < maxValues && beginnings.test(line)) count++;
-  return count;
+/** Of five seconds of our work, reading the messages of a process may take one. With more, the pet would stutter. */
+const sharedWorkMs = 5000;
+const maxReadingMs = 1000;
+
+/** Not the time by the clock, which also passes while other programs of a busy machine have their turn. */
+function workedMs(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
+}
+
+/** Each value takes its time: sixteen megabytes of empty lists would stop the pet for seconds. */
+function isQuicklyRead(json: string): boolean {
+  if (json.length <= maxDenseLength) return true;
+  let values = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length && values <= maxValues; at++) {
+    const sign = json[at];
+    if (sign === '"') isInText = !isInText;
+    else if (isInText) at += sign === '\\' ? 1 : 0;
+    else if (sign === ',' || sign === '[' || sign === '{') values++;
+  }
+  return values <= maxValues;
 }
 
 class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityProcess {
   readonly #child: ChildProcess;
   readonly #channel: Socket;
-  #received = { since: 0, values: 0 };
+  #reading = { sinceMs: 0, tookMs: 0 };
 
   constructor(script: string, args: string[], options: ForkOptions, wall: Wall = (program) => program) {
     super();
@@ -60,7 +77,7 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     this.#channel = this.#child.stdio[3] as Socket;
     // The pipe breaks when the process ends.
     this.#channel.on('error', () => {});
-    readLines(this.#channel, (line) => this.emit('message', this.#read(line)), maxMessageLength);
+    readLines(this.#channel, (line) => this.#receive(line), maxMessageLength);
   }
 
   get pid(): number | undefined {
@@ -74,17 +91,13 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
     else if (this.#channel.writable) this.#channel.write(`${JSON.stringify(message)}\n`);
   }
 
-  /** Undefined for what is no JSON, or too much of it. */
-  #read(line: string): unknown {
-    const now = performance.now();
-    if (now - this.#received.since >= 1000) this.#received = { since: now, values: 0 };
-    this.#received.values += countValues(line);
-    if (this.#received.values >= maxValues) return undefined;
-    try {
-      return JSON.parse(line);
-    } catch {
-      return undefined;
-    }
+  /** Passes on undefined for what is no JSON, or takes too long to read. */
+  #receive(line: string): void {
+    const begunMs = workedMs();
+    if (begunMs - this.#reading.sinceMs >= sharedWorkMs) this.#reading = { sinceMs: begunMs, tookMs: 0 };
+    const isReadable = this.#reading.tookMs < maxReadingMs && isQuicklyRead(line);
+    this.emit('message', isReadable ? parseJson(line) : undefined);
+    this.#reading.tookMs += workedMs() - begunMs;
   }
 
   kill(): boolean {

@@ -167,39 +167,39 @@ test.each(surroundings)('within %s a program that has all of Node still cannot l
   expect(done).toEqual(wall ? [] : deeds.filter(([, isFree]) => isFree).map(([name]) => name));
 });
 
-/** What such a program could send to the application, as expressions in its code. */
+/** What such a program could send to the application again and again, as expressions in its code. */
 const rubbish: [name: string, code: string, text: string][] = [
   ['an empty line', 'PROTOCOL_INVALID', '"\\n"'],
   ['a word', 'PROTOCOL_INVALID', '"hello\\n"'],
   ['random bytes', 'PROTOCOL_INVALID', '[0, 0, 0, 9, 255, 15, 13, 10, 10]'],
   ["a command of Node's own", 'PROTOCOL_INVALID', `'{"cmd":"NODE_HANDLE","type":"none"}\\n'`],
   ['a line without an end', 'PROTOCOL_INVALID', '"1".repeat(2 ** 25)'],
-  [
-    'more values than the pet has time for',
-    'PROTOCOL_INVALID',
-    `question.replace('{"text":', '{"a":[' + '0,'.repeat(2 ** 17) + '0],"text":')`,
-  ],
-  [
-    'the same in many small messages',
-    'PROTOCOL_INVALID',
-    `question.replace('{"text":', '{"a":[' + '0,'.repeat(2 ** 14) + '0],"text":').repeat(20)`,
-  ],
-  ['questions whose answers it leaves to us', 'PROCESS_EXITED', 'question.repeat(100)'],
+  ['more than there is time to read', 'PROTOCOL_INVALID', 'ask("showNotification", Array(2 ** 15).fill({}))'],
+  ['questions whose answers it leaves to us', 'PROCESS_EXITED', 'ask("invokeConversation", "x".repeat(2 ** 20))'],
 ];
 
 test.each(rubbish)('%s in its channel ends that plugin and nothing else', async (_, code, text) => {
-  const program = `import { writeSync } from 'node:fs';
-    const payload = { text: 'x'.repeat(2 ** 20) };
-    const request = { schemaVersion: 1, type: 'capability-request', requestId: 'c-1', method: 'invokeConversation', payload };
-    const question = JSON.stringify(request) + '\\n';
-    setInterval(() => {}, 1000);
-    for (let rest = Buffer.from(${text}); rest.length;) {
-      try {
-        rest = rest.subarray(writeSync(3, rest));
-      } catch {}
-    }`;
+  const program = `import { Socket } from 'node:net';
+    const ask = (method, given) =>
+      JSON.stringify({ schemaVersion: 1, type: 'capability-request', requestId: 'c-1', method, payload: { given } }) + '\\n';
+    const channel = new Socket({ fd: 3, readable: false });
+    const text = Buffer.from(${text});
+    const send = () => channel.write(text, send);
+    send();`;
   const { host, failures, isGone } = hostOf('', { program, timeoutMs: 30_000 });
   await expect(host.start()).rejects.toThrow(expect.objectContaining({ code }));
   expect(failures).toMatchObject([{ errorCode: code }]);
   await expect.poll(isGone).toBe(true);
+});
+
+test('a plugin can send long texts and a mebibyte of numbers, but not millions of them', async () => {
+  const { host, told } = hostOf(`export default {
+    async activate({ capabilities }) {
+      await capabilities.invokeConversation({ given: '\\\\",'.repeat(2 ** 21) });
+      for (const count of [2 ** 19, 2 ** 21]) await capabilities.invokeConversation({ given: Array(count).fill(0) });
+    },
+  }`);
+  await expect(host.start()).rejects.toThrow(expect.objectContaining({ code: 'PROTOCOL_INVALID' }));
+  const heard = told as [string, { given: { length: number } }][];
+  expect(heard.map(([, { given }]) => given.length)).toEqual([3 * 2 ** 21, 2 ** 19]);
 });

@@ -72,9 +72,9 @@ const hidden = () => [
 ];
 
 function lockSharedObjects(): void {
-  // All messages of this process go through Node's events, sockets and buffers. A text decoder gives its plugin a buffer.
-  const buffers = [Buffer, Object.getPrototypeOf(Buffer.alloc(0)), Reflect.get(Buffer, Symbol.species)];
-  const own = [EventEmitter.prototype, Socket.prototype, ...buffers];
+  // All messages of this process go through Node's events, sockets and buffers, which a text decoder leads to. Buffers
+  // have two classes: the hidden one makes them.
+  const own = [EventEmitter.prototype, Socket.prototype, Buffer, Reflect.get(Buffer, Symbol.species)];
   const shared = new Set<object>([globalThis, ...own, ...hidden().map((example) => Object.getPrototypeOf(example))]);
   const add = (value: unknown) => {
     if (typeof value === 'function' || (typeof value === 'object' && value !== null)) shared.add(value);
