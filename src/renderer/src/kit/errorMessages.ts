@@ -127,8 +127,7 @@ export function formatErrorMessage({ code, params = {}, detail }: AppErrorPayloa
 /** Providers answer with JSON; the user needs only the sentence under "message". */
 function toldByProvider(detail: string): string | undefined {
   // A regular expression, because the JSON may be cut off, also in the middle of the message or of a letter in it.
-  const [, sentence, end] =
-    /^\s*[{[].*?"message"\s*:\s*"((?:[^"\\]|\\u[\da-fA-F]{4}|\\[^u])+)("?)/s.exec(detail) ?? [];
+  const [, sentence, end] = /^\s*[{[].*?"message"\s*:\s*"((?:[^"\\]|\\u[\da-fA-F]{4}|\\[^u])+)("?)/s.exec(detail) ?? [];
   try {
     return sentence && JSON.parse(`"${sentence}"`) + (end ? '' : '…');
   } catch {
