@@ -3,6 +3,9 @@
 export const supportedLanguages = ['zh', 'en'] as const;
 export type Language = (typeof supportedLanguages)[number];
 
+/** Another program may have the keys, and in a Wayland session they come only while an X program has the keyboard. */
+export type ShortcutWorks = 'always' | 'sometimes' | 'never';
+
 export const restSceneIds = ['playground-walk', 'desktop-football'] as const;
 export type RestSceneId = (typeof restSceneIds)[number];
 

@@ -11,6 +11,7 @@
 import type { Off } from '../shared/emitter.ts';
 import type { Point, Rectangle, Size } from '../shared/geometry.ts';
 import type { ConsoleLevel } from '../shared/pageMessages.ts';
+import type { ShortcutWorks } from '../shared/values.ts';
 
 export interface Emits<Events extends Record<string, unknown[]>> {
   on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): Off;
@@ -362,8 +363,8 @@ export type PowerEvents = {
 };
 
 export interface GlobalShortcut {
-  /** "CommandOrControl+Alt+L"; false when another program has it, or it works only at times. */
-  register(accelerator: string, pressed: () => void): Promise<boolean>;
+  /** "CommandOrControl+Alt+L" */
+  register(accelerator: string, pressed: () => void): Promise<ShortcutWorks>;
   unregister(accelerator: string): void;
 }
 

@@ -337,15 +337,15 @@ export function desktopContract(open: () => Promise<Trial>): void {
     const { globalShortcut } = desktop;
     const shortcut = 'CommandOrControl+Alt+L';
     let pressed = 0;
-    expect(await globalShortcut.register(shortcut, () => pressed++)).toBe(true);
-    expect(await globalShortcut.register(shortcut, () => {})).toBe(false);
+    expect(await globalShortcut.register(shortcut, () => pressed++)).toBe('always');
+    expect(await globalShortcut.register(shortcut, () => {})).toBe('never');
     await trial.pressShortcut(shortcut);
     await until('the shortcut', () => pressed === 1);
     globalShortcut.unregister(shortcut);
     await trial.pressShortcut(shortcut);
     await settled();
     expect(pressed).toBe(1);
-    expect(await globalShortcut.register(shortcut, () => {})).toBe(true);
+    expect(await globalShortcut.register(shortcut, () => {})).toBe('always');
     globalShortcut.unregister(shortcut);
   });
 

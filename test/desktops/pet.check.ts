@@ -6,7 +6,14 @@ import type { Point } from '../../src/shell/desktop.ts';
 import { reachFor } from '../harness/livingPet.ts';
 import { type PetOptions, startPet } from '../harness/startPet.ts';
 import { until } from '../harness/until.ts';
-import { canGoWithoutCompositor, canScale, type Picture, RealScreen, readPicture } from './realScreen.ts';
+import {
+  canGoWithoutCompositor,
+  canScale,
+  type Picture,
+  RealScreen,
+  readPicture,
+  shortcutWorks,
+} from './realScreen.ts';
 import { spreadSheet } from './sheet.ts';
 
 async function startHere(compositor = 'with', options: PetOptions = {}) {
@@ -140,7 +147,13 @@ test('the rest screen covers all of the screen, and its button ends it', async (
   await until('it to end', async () => !(await pet.shows('rest-screen')));
 });
 
-test('where another program has its keys, or nobody shows its icon, it says what to do instead', async () => {
+const shortcutHints = {
+  always: 'The shortcut works everywhere, also while the app is in the background.',
+  sometimes: 'Ctrl + Alt + L does not always work on this desktop.',
+  never: 'Another program already uses Ctrl + Alt + L.',
+};
+
+test('the settings say when its keys work, and elsewhere or without an icon there is another way', async () => {
   const { pet, screen, window } = await startHere();
   const choose = async (label: string) => {
     await reachFor(pet, window);
@@ -150,19 +163,24 @@ test('where another program has its keys, or nobody shows its icon, it says what
   await pet.chooseInTray('Settings…');
   const settings = await pet.window('settings');
   await settings.click('Preferences');
-  const shortcut = await settings.evaluate<string>(`(() => {
-    const section = [...document.querySelectorAll('section')].find((one) => one.textContent.includes('Shortcuts'));
-    section.scrollIntoView();
-    return section.textContent;
-  })()`);
+  await settings.see(shortcutHints[shortcutWorks]);
+  // What comes below it, so that all of it is in the picture.
+  await settings.see('🌐 Language');
+  await sleep(500);
   await screen.keep('shortcut');
-  if (shortcut.includes('does not always work')) {
-    await choose('Companion Rest Screen');
-    const rest = await pet.window('rest-screen');
-    await rest.see('The shortcut may not work here, so use this button');
+  if (shortcutWorks === 'always') await pet.hand.key('ctrl+alt+l');
+  else await choose('Companion Rest Screen');
+  const rest = await pet.window('rest-screen');
+  if (shortcutWorks === 'never') {
+    await rest.see('The shortcut belongs to another program, so use this button');
     await rest.click('Exit rest screen');
-    await until('it to end', async () => !(await pet.shows('rest-screen')));
+  } else {
+    await rest.see('Ctrl+Alt+L');
+    // Until then, a second press counts as the same.
+    await sleep(1000);
+    await pet.hand.key('ctrl+alt+l');
   }
+  await until('it to end', async () => !(await pet.shows('rest-screen')));
   await choose('Hide Pet');
   await sleep(1500);
   await screen.keep('hiding');

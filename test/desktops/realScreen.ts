@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { root } from '../../scripts/setup.mjs';
 import { VirtualScreen } from '../../scripts/virtualScreen.mjs';
+import type { ShortcutWorks } from '../../src/shared/values.ts';
 
 const run = promisify(execFile);
 
@@ -44,6 +45,15 @@ const means: Record<string, Means> = {
   'kde-wayland': { look: `${outside} import -window root "$1"`, hand: `${outside} exec /usr/bin/xdotool "$@"` },
 };
 const { look = 'import -window root "$1"', hand, scale, compositor } = means[desktop] ?? {};
+
+/** XFCE and MATE lock the screen with the keys of the rest screen. */
+const shortcut: Record<string, ShortcutWorks> = {
+  xfce: 'never',
+  mate: 'never',
+  gnome: 'sometimes',
+  'kde-wayland': 'sometimes',
+};
+export const shortcutWorks = shortcut[desktop] ?? 'always';
 
 export const canScale = scale !== undefined;
 export const canGoWithoutCompositor = compositor !== undefined;

@@ -16,6 +16,8 @@ const [path] = ARGV;
 if (path) {
   sheet.drag_source_set(Gdk.ModifierType.BUTTON1_MASK, null, Gdk.DragAction.MOVE | Gdk.DragAction.COPY);
   sheet.drag_source_add_uri_targets();
+  // The usual one is a grey square, which looks like a hole in the pet.
+  sheet.drag_source_set_icon_name('text-x-generic');
   sheet.connect('drag-data-get', (_sheet, _drag, data) => void data.set_uris([Gio.File.new_for_path(path).get_uri()]));
   let outcome = '';
   sheet.connect('drag-begin', () => {

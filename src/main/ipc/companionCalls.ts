@@ -24,7 +24,7 @@ export function companionCalls(given: {
       }
       await proactiveCompanion.setUiBusy(flags);
     },
-    'restScreen:hasShortcut': () => restScreen.hasShortcut(),
+    'restScreen:shortcutWorks': () => restScreen.shortcutWorks(),
     async 'restScreen:toggle'() {
       await restScreen.toggle();
     },

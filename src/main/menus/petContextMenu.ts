@@ -17,8 +17,10 @@ export function petContextMenu(given: {
     ...(conversation.isAvailable()
       ? [{ label: texts.petMenuConversation, click: async () => conversation.openWindow() }]
       : []),
-    // Only needed when the shortcut does not work, since some panels show no tray.
-    ...(restScreen.hasShortcut() ? [] : [{ label: texts.trayRestScreen, click: async () => restScreen.toggle() }]),
+    // Only needed when the shortcut does not always work, since some panels show no tray.
+    ...(restScreen.shortcutWorks() === 'always'
+      ? []
+      : [{ label: texts.trayRestScreen, click: async () => restScreen.toggle() }]),
     { label: texts.petMenuSettings, click: () => actions.openSettingsWindow() },
     { label: texts.petMenuReload, click: () => window.page.reload() },
     { type: 'separator' },

@@ -28,7 +28,7 @@ import type { PluginActionResult } from '../../shared/plugins.ts';
 import type { ProactivePrompt, ProactiveUiBusy, TapReply } from '../../shared/proactive.ts';
 import type { RestScreenState } from '../../shared/restScreen.ts';
 import { archiveFolderName, petPackageId, restScreenPreferences, trimmed, uuid } from '../../shared/schemas.ts';
-import { type Language, maxArchiveItems, nativePetTargets } from '../../shared/values.ts';
+import { type Language, maxArchiveItems, nativePetTargets, type ShortcutWorks } from '../../shared/values.ts';
 import {
   chatSendResult,
   conversationDeleteResult,
@@ -229,8 +229,7 @@ export const operations = {
   restScreen: {
     /** Whether it covers the displays, or is about to. All windows of the pet stay hidden then. */
     isUp: own<() => boolean>({ missing: false }),
-    /** False while another program has its keyboard shortcut. */
-    hasShortcut: own<() => boolean>({ missing: true }),
+    shortcutWorks: own<() => ShortcutWorks>({ missing: 'always' }),
     toggle: own<() => Awaitable<RestScreenState>>({ asks: 'toggle', answers: restScreenState }),
     exit: passes('restScreen:exit', { asks: 'exit', answers: restScreenState }),
     setPreferences: passes('restScreen:setPreferences', {

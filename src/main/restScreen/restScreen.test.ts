@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { ManualClock } from '../../shared/clock.ts';
-import { defaultRestScreenPreferences } from '../../shared/values.ts';
+import { defaultRestScreenPreferences, type ShortcutWorks } from '../../shared/values.ts';
 import type { WindowOptions } from '../../shell/desktop.ts';
 import { display, MemoryDesktop } from '../../shell/memory/index.ts';
 import { OpenWindows } from '../windows/openWindows.ts';
@@ -12,13 +12,13 @@ const keys = 'CommandOrControl+Alt+L';
 /** Resolves when everything that was started has happened. */
 const settled = () => new Promise<void>((done) => setImmediate(done));
 
-async function startRestScreen({ displays = 1, keysTaken = false } = {}) {
+async function startRestScreen({ displays = 1, keysWork = 'always' as ShortcutWorks } = {}) {
   const desktop = new MemoryDesktop({
     displays: Array.from({ length: displays }, (_, i) =>
       display(i + 1, { x: i * 1920, y: 0, width: 1920, height: 1080 }),
     ),
   });
-  if (keysTaken) desktop.globalShortcut.taken.add(keys);
+  desktop.globalShortcut.works = keysWork;
   const clock = new ManualClock();
   const errors: string[] = [];
   const log = { logInfo() {}, logError: (event: string, error: unknown) => void errors.push(`${event}: ${error}`) };
@@ -74,12 +74,20 @@ test('the keys bring the rest screen over every display, once each time, and tak
 });
 
 test('keys that belong to another program leave the menus and the button', async () => {
-  const { errors, feature, shown } = await startRestScreen({ keysTaken: true });
+  const { errors, feature, shown } = await startRestScreen({ keysWork: 'never' });
   expect(errors).toEqual(['restScreen.shortcutRegistrationFailed: Error: 快捷键已被占用']);
-  expect(feature.answers?.hasShortcut?.()).toBe(false);
+  expect(feature.answers?.shortcutWorks?.()).toBe('never');
   expect(await feature.answers?.toggle?.()).toBe('active');
   expect(shown()).toBe(1);
   expect(await feature.answers?.exit?.()).toBe('inactive');
+});
+
+test('keys that come only at times are no error, and end the rest screen, which has the keyboard', async () => {
+  const { errors, feature, pressKeys, shown } = await startRestScreen({ keysWork: 'sometimes' });
+  expect([errors, feature.answers?.shortcutWorks?.()]).toEqual([[], 'sometimes']);
+  await feature.answers?.toggle?.();
+  await pressKeys();
+  expect(shown()).toBe(0);
 });
 
 test('a locked screen shows nothing, and the rest screen is there again when it opens', async () => {

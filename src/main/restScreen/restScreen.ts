@@ -1,7 +1,7 @@
 import type { Clock } from '../../shared/clock.ts';
 import { type Off, together } from '../../shared/emitter.ts';
 import type { RestScreenState } from '../../shared/restScreen.ts';
-import type { Language, RestScreenPreferences } from '../../shared/values.ts';
+import type { Language, RestScreenPreferences, ShortcutWorks } from '../../shared/values.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import { SerialQueue } from '../base/serialQueue.ts';
@@ -49,8 +49,8 @@ export class RestScreen {
   readonly #operations = new SerialQueue();
   readonly #listening: Off;
   readonly #registration: Promise<void>;
-  /** True until registering the shortcut fails. */
-  #hasShortcut = true;
+  /** Believed until the desktop has answered. */
+  #shortcutWorks: ShortcutWorks = 'always';
   #lastPress = Number.NEGATIVE_INFINITY;
 
   constructor(given: RestScreenGiven) {
@@ -78,8 +78,8 @@ export class RestScreen {
     );
   }
 
-  get hasShortcut(): boolean {
-    return this.#hasShortcut;
+  get shortcutWorks(): ShortcutWorks {
+    return this.#shortcutWorks;
   }
 
   isUp(): boolean {
@@ -118,13 +118,13 @@ export class RestScreen {
     const { desktop, log } = this.#given;
     const accelerator = defaultAccelerator;
     const failed = (error: unknown) => {
-      this.#hasShortcut = false;
+      this.#shortcutWorks = 'never';
       log.logError('restScreen.shortcutRegistrationFailed', error, { accelerator });
     };
     try {
-      const shortcutRegistered = await desktop.globalShortcut.register(accelerator, () =>
-        this.#handleRestScreenShortcut(),
-      );
+      const pressed = () => this.#handleRestScreenShortcut();
+      this.#shortcutWorks = await desktop.globalShortcut.register(accelerator, pressed);
+      const shortcutRegistered = this.#shortcutWorks !== 'never';
       if (!shortcutRegistered) failed(new Error('快捷键已被占用'));
       log.logInfo('restScreen.initialized', { accelerator, shortcutRegistered });
     } catch (error) {
@@ -140,7 +140,8 @@ export class RestScreen {
       hostDisplayId: desktop.screen.getDisplayNearestPoint(cursor).id,
       language: getLanguage(),
       preferences: getPreferences(),
-      hasShortcut: this.#hasShortcut,
+      // Its window has the keyboard, so there the keys work in a Wayland session too.
+      hasShortcut: this.#shortcutWorks !== 'never',
       onLost,
     });
     // Something may have shown the pet meanwhile.

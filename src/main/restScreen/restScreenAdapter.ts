@@ -16,7 +16,7 @@ export class RestScreenAdapter extends SwitchableFeature<Running> {
         return {
           ...always,
           isUp: () => restScreen.isUp(),
-          hasShortcut: () => restScreen.hasShortcut,
+          shortcutWorks: () => restScreen.shortcutWorks,
           toggle: () => restScreen.requestRestScreenToggle(),
           exit: () => restScreen.requestRestScreenExit(),
           end: () => restScreen.disposeRestScreen(),

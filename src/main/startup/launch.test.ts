@@ -101,9 +101,9 @@ test('the right click menu follows the conversation and the language', async () 
   expect(desktop.windows.find('chat').getTitle()).toBe(texts.conversationWindowTitle);
 });
 
-test('where the keys are taken and no tray is shown, the menu of the pet offers what they do', async () => {
+test.each(['sometimes', 'never'] as const)('where the keys %s work, without a tray, the menu helps', async (works) => {
   const { desktop, started } = start();
-  desktop.globalShortcut.taken.add('CommandOrControl+Alt+L');
+  desktop.globalShortcut.works = works;
   desktop.tray.hasPlace = false;
   await started;
   const pet = desktop.windows.find('pet');
@@ -120,7 +120,8 @@ test('where the keys are taken and no tray is shown, the menu of the pet offers 
   }
   await expect.poll(() => choose(texts.trayRestScreen)).toBe(true);
   await expect.poll(() => desktop.windows.open.map(({ role }) => role)).toContain('rest-screen');
-  expect(new URL(desktop.windows.find('rest-screen').page.getURL()).searchParams.get('shortcut')).toBe('0');
+  const { searchParams } = new URL(desktop.windows.find('rest-screen').page.getURL());
+  expect(searchParams.get('shortcut')).toBe(works === 'never' ? '0' : null);
 });
 
 test('what fails at the start costs neither the pet nor what comes after it', async () => {

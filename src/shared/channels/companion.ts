@@ -21,7 +21,7 @@ import {
 } from '../reminders.ts';
 import type { RestScreenState } from '../restScreen.ts';
 import { restScreenPreferences, trimmed, uuid } from '../schemas.ts';
-import { supportedLanguages } from '../values.ts';
+import { type ShortcutWorks, supportedLanguages } from '../values.ts';
 import { push, request, type } from './row.ts';
 
 const proactiveFeedbackRequest = z.strictObject({
@@ -61,10 +61,10 @@ export const restScreenChannels = {
     method: 'setRestScreenPreferences',
     takes: [restScreenPreferences],
   }),
-  'restScreen:hasShortcut': request({
+  'restScreen:shortcutWorks': request({
     roles: ['settings'],
-    method: 'hasRestScreenShortcut',
-    answers: type<boolean>(),
+    method: 'restScreenShortcutWorks',
+    answers: type<ShortcutWorks>(),
   }),
   'restScreen:toggle': request({ roles: ['pet'], method: 'toggleRestScreen' }),
   'restScreen:exit': request({ roles: ['rest-screen'], method: 'exit', answers: type<RestScreenState>() }),

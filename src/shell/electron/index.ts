@@ -152,7 +152,7 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
     },
     powerMonitor: powerEvents,
     globalShortcut: {
-      register: async (accelerator, pressed) => globalShortcut.register(accelerator, pressed),
+      register: async (accelerator, pressed) => (globalShortcut.register(accelerator, pressed) ? 'always' : 'never'),
       unregister: (accelerator) => globalShortcut.unregister(accelerator),
     },
     notifications: {

@@ -1,3 +1,4 @@
+import type { ShortcutWorks } from '../../shared/values.ts';
 import type { GlobalShortcut } from '../desktop.ts';
 import type { HostProcess } from './hostProcess.ts';
 
@@ -9,12 +10,10 @@ export class LinuxGlobalShortcut implements GlobalShortcut {
     this.#host = host;
   }
 
-  async register(accelerator: string, pressed: () => void): Promise<boolean> {
-    if (this.#bound.has(accelerator)) return false;
-    const free = await this.#host.ask('bindShortcut', accelerator);
-    if (free) this.#bound.set(accelerator, pressed);
-    // In a Wayland session the keys come only while an X program has the keyboard.
-    return free && !process.env.WAYLAND_DISPLAY;
+  async register(accelerator: string, pressed: () => void): Promise<ShortcutWorks> {
+    if (this.#bound.has(accelerator) || !(await this.#host.ask('bindShortcut', accelerator))) return 'never';
+    this.#bound.set(accelerator, pressed);
+    return process.env.WAYLAND_DISPLAY ? 'sometimes' : 'always';
   }
 
   unregister(accelerator: string): void {

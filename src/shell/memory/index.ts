@@ -1,4 +1,5 @@
 import { Emitter } from '../../shared/emitter.ts';
+import type { ShortcutWorks } from '../../shared/values.ts';
 import type { Clipboard, Desktop, Display, GlobalShortcut, PowerEvents, Shell } from '../desktop.ts';
 import { PageMessages } from '../pageMessages.ts';
 import { serviceProcesses } from '../serviceProcesses.ts';
@@ -43,14 +44,14 @@ class MemoryShell implements Shell {
 }
 
 class MemoryShortcuts implements GlobalShortcut {
-  /** Shortcuts of other programs. */
-  readonly taken = new Set<string>();
+  /** What this desktop says of every shortcut. */
+  works: ShortcutWorks = 'always';
   readonly #registered = new Map<string, () => void>();
 
-  async register(accelerator: string, pressed: () => void): Promise<boolean> {
-    if (this.taken.has(accelerator) || this.#registered.has(accelerator)) return false;
+  async register(accelerator: string, pressed: () => void): Promise<ShortcutWorks> {
+    if (this.works === 'never' || this.#registered.has(accelerator)) return 'never';
     this.#registered.set(accelerator, pressed);
-    return true;
+    return this.works;
   }
 
   unregister(accelerator: string): void {

@@ -14,14 +14,14 @@ const restScreenTexts = {
   zh: {
     exit: '退出休息屏',
     exitShortcutHint: '再次按快捷键退出',
-    exitButtonHint: '快捷键在这里不一定有效，请用这个按钮退出',
+    exitButtonHint: '快捷键被其他程序占用了，请用这个按钮退出',
     shortcutAriaLabel: (label: string) => `退出休息屏快捷键：${label}`,
     notice: '仅用于休息陪伴，不是系统安全锁屏',
   },
   en: {
     exit: 'Exit rest screen',
     exitShortcutHint: 'Press the shortcut again to exit',
-    exitButtonHint: 'The shortcut may not work here, so use this button',
+    exitButtonHint: 'The shortcut belongs to another program, so use this button',
     shortcutAriaLabel: (label: string) => `Exit rest screen shortcut: ${label}`,
     notice: 'For restful companionship only. This is not a secure system lock.',
   },

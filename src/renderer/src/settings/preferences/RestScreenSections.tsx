@@ -79,15 +79,22 @@ function ScenesSection() {
 function ShortcutSection() {
   const texts = useTexts();
   const { display } = formatRestScreenShortcut();
-  const isTaken = useLive(() => new MainValue({ ask: settingsApi.hasRestScreenShortcut })).state === false;
+  const works = useLive(() => new MainValue({ ask: settingsApi.restScreenShortcutWorks })).state ?? 'always';
+  const hints = {
+    always: texts.shortcutsHint,
+    sometimes: texts.shortcutSometimesHint(display),
+    never: texts.shortcutTakenHint(display),
+  };
   return (
-    <Section heading={texts.shortcutsHeading} hint={isTaken ? texts.shortcutTakenHint(display) : texts.shortcutsHint}>
+    <Section heading={texts.shortcutsHeading} hint={hints[works]}>
       <div className="row">
         <div>
           <strong>{texts.restScreenShortcutLabel}</strong>
-          <p className="soft">{isTaken ? texts.restScreenMenuDescription : texts.restScreenShortcutDescription}</p>
+          <p className="soft">
+            {works === 'always' ? texts.restScreenShortcutDescription : texts.restScreenMenuDescription}
+          </p>
         </div>
-        {!isTaken && (
+        {works === 'always' && (
           <span className="key" role="img" aria-label={texts.restScreenShortcutAriaLabel(display)}>
             {display}
           </span>
