@@ -47,11 +47,11 @@ const gnome = {
   release: 'trixie',
   packages: 'gnome-shell gnome-settings-daemon gnome-shell-extension-appindicator nautilus xwayland',
   // Without a GNOME session, nobody else starts gsd-xsettings, which tells X programs the scale. The overview that GNOME
-  // begins with hides the pet.
+  // begins with hides the pet. Closed while the shell still starts, it comes all the same.
   settle: `
     pgrep gsd-xsettings || setsid -f /usr/libexec/gsd-xsettings
-    gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell \
-    --method org.freedesktop.DBus.Properties.Set org.gnome.Shell OverviewActive '<false>'`,
+    gdbus call --session --dest org.gnome.Shell --object-path /org/gnome/Shell --method org.gnome.Shell.Eval \
+      '!Main.layoutManager._startingUp && (Main.overview.hide(), !Main.overview.visible)' | grep "'true'"`,
 };
 const gnomeSettings = `
   gsettings set org.gnome.shell welcome-dialog-last-shown-version 99

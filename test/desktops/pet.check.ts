@@ -135,8 +135,9 @@ test('the rest screen covers all of the screen, and its button ends it', async (
   await pet.chooseInTray('Companion Rest Screen');
   const rest = await pet.window('rest-screen');
   await rest.see('Exit rest screen');
-  // The scene fades in, on a busy machine for longer than this. Meanwhile two pictures in a row differ.
-  await sleep(2000);
+  await until('the scene to have faded in', () =>
+    rest.evaluate(`document.querySelector('.rest-scene').getAnimations().every((one) => one.playState === 'finished')`),
+  );
   const page = join(screen.folder, 'page.png');
   await until('the page on all of the screen', async () => {
     await rest.savePicture(page);
