@@ -61,7 +61,7 @@ test('a second launch brings the hidden pet forward and ends; after an update it
   await utimes(program, new Date(), new Date());
   const updated = launch();
   expect(await pet.ended()).toBe(0);
-  await until('the new pet', () => pet.hand.countWindows('vantrel-pal').then(Boolean, () => false));
+  await until('the new pet', () => pet.hand.countWindows('vantrel-pal').then(Boolean));
   expect(updated.exitCode).toBeNull();
 });
 
@@ -75,7 +75,7 @@ test.each([
   const folder = join(import.meta.dirname, '..');
   const npm = spawn('npm', ['start'], { cwd: folder, env: screen.environment, stdio: 'ignore', detached: true });
   const hand = new Hand(screen.environment);
-  await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean, () => false));
+  await until('the pet', () => hand.countWindows('vantrel-pal').then(Boolean));
   stop(npm.pid!);
   await until('everything to end', () => !programsOf({ screen }, /^(npm|node|MainThread|gjs|WebKit)/).length);
 });

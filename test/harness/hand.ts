@@ -57,11 +57,13 @@ export class Hand {
     return Number(/WINDOW=(\d+)/.exec(stdout)?.[1]) >= 0x200000;
   }
 
-  /** Counts the visible windows of a program, menus included. */
-  async countWindows(program: string): Promise<number> {
+  /** Counts the visible windows of a program, menus included. 0 also when a window closes while they are counted. */
+  countWindows(program: string): Promise<number> {
     const search = ['search', '--onlyvisible', '--class', program];
-    const { stdout } = await run('xdotool', search, { env: this.#environment });
-    return stdout.trim().split('\n').length;
+    return run('xdotool', search, { env: this.#environment }).then(
+      ({ stdout }) => stdout.trim().split('\n').length,
+      () => 0,
+    );
   }
 
   press(button: Button = 'left'): Promise<void> {
