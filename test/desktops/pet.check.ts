@@ -98,6 +98,8 @@ test.runIf(canScale)('it is seen whole when the scale of the display changes', a
   for (const scale of [2, 1]) {
     await screen.setScale(scale);
     await until(`the pet at ${scale}`, async () => (await look(scale)) === head);
+    // The panels follow later.
+    await sleep(1500);
     await screen.keep(`scale-${scale}`);
   }
 });
