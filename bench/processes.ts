@@ -1,9 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
 /** The kernel counts processor time in hundredths of a second. */
 const ticksInASecond = 100;
+
+/** Microseconds of processor time that Node takes to start on the machine that the goals were set for. */
+const startOnThatMachine = 16_300;
 
 const read = (path: string): string => {
   try {
@@ -73,6 +77,16 @@ export const workWithChildrenOf = (pid: number): number =>
   statistics(pid)
     .slice(11, 15)
     .reduce((sum, each) => sum + each, 0) / ticksInASecond;
+
+/**
+ * Speed of a core, where 1 is that of the machine that the goals were set for. The work is a start of Node, which does a
+ * little of everything, as the pet does. Of many starts the cheapest counts: other programs disturb the rest.
+ */
+export function speedOfMachine(): number {
+  const work = 'const { user, system } = process.cpuUsage(); user + system';
+  const starts = Array.from({ length: 40 }, () => Number(execFileSync(process.execPath, ['--print', work])));
+  return startOnThatMachine / Math.min(...starts);
+}
 
 /** Load of these processes while `run` runs, in percent of one core. */
 export async function loadDuring(pids: number[], run: () => Promise<unknown>): Promise<number> {

@@ -26,6 +26,7 @@ import { start } from './figures/start.ts';
 import { openBubble, wordInBubble } from './figures/talk.ts';
 import { lapFrames, lapLoad, lapWork, tossFrames, tossWork } from './figures/travels.ts';
 import { wechatMinute } from './figures/wechatMinute.ts';
+import { speedOfMachine } from './processes.ts';
 import { chooseBarePage, choosePet, type Subject } from './subject.ts';
 
 const figures: Figure[] = [
@@ -57,7 +58,10 @@ async function write(
 ): Promise<boolean> {
   const limit = 'ratio' in goal ? `${goal.ratio} ×` : `${goal.value} ${unit}`;
   try {
-    const { own, bare } = await measure();
+    const measured = await measure();
+    const scale = unit === '%' ? speed : 1;
+    const own = measured.own * scale;
+    const bare = measured.bare && measured.bare * scale;
     const ratio = own / (bare ?? Number.NaN);
     const isMet = 'ratio' in goal ? ratio <= goal.ratio : own <= goal.value;
     const beside = bare === undefined ? ['', ''] : [say(bare, unit), `${ratio.toFixed(2)} ×`];
@@ -101,6 +105,9 @@ const words = process.argv.slice(2).map((word) => word.toLowerCase());
 const isWanted = ({ name }: Pick<Figure, 'name'>) =>
   !words.length || words.some((word) => name.toLowerCase().includes(word));
 
+const speed = speedOfMachine();
+const percent = Math.round(speed * 100);
+console.log(`This machine has ${percent} % of the speed that the goals were set for. Loads are converted to 100 %.`);
 row('', 'pet', 'bare page', 'ratio', 'goal', '');
 for (const figure of figures.filter(isWanted)) {
   const isMeasured = await write(figure, async () => {
