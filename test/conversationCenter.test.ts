@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { AppWindow } from './harness/appWindow.ts';
-import { newFocus, textsNow } from './harness/senses.ts';
+import { textsNow } from './harness/senses.ts';
 import { type Pet, type PetOptions, startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
@@ -110,12 +110,9 @@ test('whoever keeps the history reads on after a restart, takes a talk along, an
 test('the keyboard alone does everything, in both languages, for whoever keeps no history', async () => {
   const { provider, pet } = await startChat({ GDK_DPI_SCALE: '2' });
   const center = await openCenter(pet);
-  const nextFocus = () =>
-    until('the focus to be seen', () => center.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
   const goTo = async (wanted: string, key = 'Tab') => {
     for (const passed: string[] = []; ; ) {
-      await pet.hand.key(key);
-      const { name } = await nextFocus();
+      const { name } = await center.moveFocus(key);
       expect(name).toMatch(/\p{L}/u);
       if (name.includes(wanted)) return;
       if (passed.length > 20) throw new Error(`"${wanted}" is not among ${passed.join(', ')}`);
@@ -130,8 +127,7 @@ test('the keyboard alone does everything, in both languages, for whoever keeps n
   await pet.hand.key('Return');
   await center.see('This session only');
   await goTo('New chat');
-  await pet.hand.key('Return');
-  await nextFocus();
+  await center.moveFocus('Return');
   await pet.hand.type('Hi');
   await pet.hand.key('Return');
   await center.see('Hello!');
@@ -151,9 +147,8 @@ test('the keyboard alone does everything, in both languages, for whoever keeps n
   await until('the copy', async () => (await pet.shown()).clipboard === 'Yes, I can see you.');
 
   await goTo('New chat', 'shift+Tab');
-  await pet.hand.key('Return');
+  await center.moveFocus('Return');
   await center.see('No messages in this conversation');
-  await nextFocus();
   await goTo('Draft', 'shift+Tab');
   await goTo('Hi', 'Down');
   await center.see('Yes, I can see you.');

@@ -13,8 +13,6 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   const settings = await pet.openSettings('Plugin Center');
   // The small pet uses the pictures of this plugin, and gets them while it is off.
   await settings.click('Native Pets');
-  // The plugin cards move down when this appears above them.
-  await settings.see('Current pet');
   await turn(settings, 'off', 'Codex Native Pets');
   await settings.click('Agent Linking');
   await settings.click('Install integration');

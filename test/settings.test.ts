@@ -6,7 +6,7 @@ import { startFakeProvider } from './fakes/provider.ts';
 import type { AppWindow } from './harness/appWindow.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
-import { newFocus, textsNow } from './harness/senses.ts';
+import { textsNow, watchControls } from './harness/senses.ts';
 import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
@@ -69,44 +69,34 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   // Text at twice its size leaves the least room, so most controls have to be scrolled to.
   const pet = await startPet({ environment: { GDK_DPI_SCALE: '2' } });
   const settings = await pet.openSettings();
-  const nextFocus = () =>
-    until('the focus to be seen', () => settings.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
   /** Tabs through all controls of each page, and returns all texts. */
   const walk = async () => {
-    await pet.hand.key('Tab');
+    await settings.moveFocus('Tab');
     const texts: string[] = [];
     const pages = await settings.evaluate<number>(`document.querySelectorAll('[role="tab"]').length`);
     for (let page = 0; page < pages; page++) {
       texts.push(...(await settings.evaluate<string[]>(`(${textsNow})()`)));
       const stops = new Set<string>();
-      await nextFocus();
       for (let isRound = false; !isRound; ) {
-        await pet.hand.key('Tab');
-        const { name, isTab } = await nextFocus();
+        const { name, isTab } = await settings.moveFocus('Tab');
         expect(name).toMatch(/\p{L}/u);
         stops.add(name);
         isRound = isTab;
       }
       expect(stops.size).toBeGreaterThan(1);
-      await pet.hand.key('Down');
+      await settings.moveFocus('Down');
     }
     return texts;
   };
 
   await settings.see(/Pet Name/);
   const english = await walk();
-  await nextFocus();
-  await pet.hand.key('Tab');
-  expect(await nextFocus()).toMatchObject({ name: 'Little Tuftling' });
-  await pet.hand.key('Right');
-  expect(await nextFocus()).toMatchObject({ name: 'Brindel' });
-  await pet.hand.key('shift+Tab', 'Down');
+  expect(await settings.moveFocus('Tab')).toMatchObject({ name: 'Little Tuftling' });
+  expect(await settings.moveFocus('Right')).toMatchObject({ name: 'Brindel' });
+  await settings.moveFocus('shift+Tab');
+  await settings.moveFocus('Down');
   await settings.see('Launch at login');
-  let control = '';
-  while (!control.includes('Language')) {
-    await pet.hand.key('Tab');
-    control = (await nextFocus()).name;
-  }
+  while (!(await settings.moveFocus('Tab')).name.includes('Language'));
   await pet.hand.key('Down');
   await hear(settings, '语言已切换');
   const chinese = new Set(await walk());
@@ -114,6 +104,25 @@ test('the keyboard alone reaches every control and is always seen, and a new lan
   const names =
     /^(Vantrel Pal.*|v|.* Agent|[a-z-]+(\.[a-z-]+)+(, .*)?|DeepSeek|deepseek-.*|https:.*|Base URL|API Key|sk-\.\.\.|Ctrl .*|ChatGPT.*|English|中文|绒绒团(收纳箱)?)$/;
   expect(english.filter((text) => /\p{L}/u.test(text) && chinese.has(text) && !names.test(text))).toEqual([]);
+});
+
+test('no control moves away once it is in sight', async () => {
+  const pet = await startPet();
+  const settings = await pet.openSettings();
+  await settings.evaluate(`void (window.moved = (${watchControls})())`);
+  /** Opens the page of each tab in a list, and waits for what it shows. */
+  const openAll = async (list: string) => {
+    const tabs = `[...document.querySelectorAll('${list} [role="tab"]')].map((tab) => tab.textContent)`;
+    for (const tab of await settings.evaluate<string[]>(tabs)) {
+      await settings.click(tab);
+      await until('the page to be whole', () =>
+        settings.evaluate(`new Promise(requestAnimationFrame).then(() => !document.querySelector('.awaited'))`),
+      );
+      if (tab === 'Plugin Center') await openAll('.sub-tabs');
+    }
+  };
+  await openAll('.sidebar');
+  expect(await settings.evaluate('[...moved]')).toEqual([]);
 });
 
 test('each character keeps the name it was given, and what cannot be stored says so and stays as it was', async () => {

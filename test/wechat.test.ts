@@ -61,13 +61,9 @@ test('paired with the keyboard alone, the pet outlives a lost network and its ow
   ilink.holdMs = 1000;
   const settings = await pet.openSettings('WeChat Chat');
   await settings.see('Not connected');
-  const goTo = (name: string) =>
-    until(`the focus on "${name}"`, async () => {
-      await pet.hand.key('Tab');
-      return settings.evaluate(
-        `(document.activeElement.labels?.[0] ?? document.activeElement).textContent.includes('${name}')`,
-      );
-    });
+  const goTo = async (name: string) => {
+    while (!(await settings.moveFocus('Tab')).name.includes(name));
+  };
   await goTo('I have read and accept');
   await pet.hand.key('space');
   await goTo('Generate QR code');

@@ -3,6 +3,7 @@ import type { Point, Rectangle } from '../../src/shell/desktop.ts';
 import type { Driver, WindowReport } from './driver.ts';
 import { findInPage } from './findInPage.ts';
 import type { Button, Hand } from './hand.ts';
+import { newFocus } from './senses.ts';
 import { until } from './until.ts';
 
 /** Something on a page: its whole text or label, a pattern for that, or a CSS selector for what has none. */
@@ -97,6 +98,12 @@ export class AppWindow {
     await until(`"${text}" to stand there`, () =>
       this.evaluate(`document.activeElement.value === ${JSON.stringify(text)}`),
     );
+  }
+
+  /** Presses a key that moves the focus, at once or a moment later, and returns the control that gets it. */
+  async moveFocus(key: string) {
+    await this.#hand.key(key);
+    return until(`${key} to move the focus`, () => this.evaluate<ReturnType<typeof newFocus>>(`(${newFocus})()`));
   }
 
   /** Evaluates JavaScript in the page. Promises are awaited, and the result comes as JSON. */

@@ -25,3 +25,22 @@ export function textsNow() {
     ...[ariaLabel, placeholder, title].map((text) => text ?? ''),
   ]);
 }
+
+/** From now on, collects the names of controls that move up or down while they are in sight. */
+export function watchControls() {
+  const places = new Map<Element, number>();
+  const moved = new Set<string>();
+  const look = () => {
+    for (const control of document.querySelectorAll<HTMLElement>('button, input, select, summary')) {
+      const before = places.get(control);
+      places.delete(control);
+      if (!control.checkVisibility({ visibilityProperty: true })) continue;
+      const place = control.getBoundingClientRect().top + (control.closest('main')?.scrollTop ?? 0);
+      places.set(control, place);
+      if (before !== undefined && Math.abs(place - before) > 1) moved.add(control.ariaLabel ?? control.textContent);
+    }
+    requestAnimationFrame(look);
+  };
+  look();
+  return moved;
+}

@@ -1,5 +1,6 @@
 import '../kit/house.css';
 import './settings.css';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { keepFocus } from '../kit/keepFocus.ts';
 import { LanguageProvider } from '../kit/language.tsx';
@@ -8,11 +9,15 @@ import { SettingsApp } from './SettingsApp.tsx';
 import { startShell } from './shell.ts';
 
 keepFocus();
-startShell();
-createRoot(document.getElementById('root')!).render(
-  <RendererErrorBoundary scope="settings">
-    <LanguageProvider>
-      <SettingsApp />
-    </LanguageProvider>
-  </RendererErrorBoundary>,
+const root = createRoot(document.getElementById('root')!);
+// At once, so that the language is asked for before all else: the pages would show up in Chinese otherwise.
+flushSync(() =>
+  root.render(
+    <RendererErrorBoundary scope="settings">
+      <LanguageProvider>
+        <SettingsApp />
+      </LanguageProvider>
+    </RendererErrorBoundary>,
+  ),
 );
+startShell();

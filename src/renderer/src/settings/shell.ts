@@ -19,8 +19,9 @@ export const plugins = new PluginCenter(settingsApi);
 export const appVersion = new MainValue({ ask: settingsApi.getAppVersion });
 export const updateStatus = new MainValue({ ask: settingsApi.getUpdateStatus, listen: settingsApi.onUpdateStatus });
 
+/** Asks for the plugins first, since they decide what the pages show as soon as the stored settings are there. */
 export const startShell = (): Off =>
-  together(...[feedback, stored, currentTab, plugins, appVersion, updateStatus].map((part) => part.start()));
+  together(...[feedback, plugins, stored, currentTab, appVersion, updateStatus].map((part) => part.start()));
 
 /** Selects a part of the stored settings. Not null, since the pages render only after those have loaded. */
 export const useStored = <Part>(select: (state: StoredSettingsState) => Part): Part =>

@@ -44,7 +44,7 @@ export function AgentRuntimePanel({ runtimeIds }: { runtimeIds: readonly AgentRu
         <Diagnostics linking={linking} overview={overview} runtimeIds={runtimeIds} />
       </Section>
       {isFirstScan ? (
-        <p className="soft" role="status">
+        <p className="soft awaited" role="status">
           {texts.scanning}
         </p>
       ) : (
