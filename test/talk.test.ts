@@ -252,7 +252,7 @@ test('a key in a locked keyring is no missing key: the text waits, and goes out 
 });
 
 test('while the system asks for a password, the pet can be quit at once, and the conversation center waits for the answer', async () => {
-  const pet = await startPet();
+  const pet = await startPet({ environment: { GDK_DPI_SCALE: '2' } });
   await pet.chooseInTray('Conversation Center…');
   await (await pet.window('chat')).evaluate(`api.setConversationMode({ mode: 'encrypted' })`);
   await pet.quit();
@@ -274,5 +274,20 @@ test('while the system asks for a password, the pet can be quit at once, and the
   const second = await startAsked();
   await pet.chooseInTray('Conversation Center…');
   second.putAway();
-  await pet.window('chat');
+  const center = await pet.window('chat');
+  await pet.hand.takeUp('Conversation Center');
+  await until('the field to have the keyboard', () =>
+    center.evaluate(
+      `(document.querySelector('.composer textarea')?.focus(), document.activeElement.tagName === 'TEXTAREA')`,
+    ),
+  );
+  await pet.hand.type('Hello?');
+  await pet.hand.key('Return');
+  // With such large text there is room for one notice, and the other one says that the history is locked.
+  await until('the reason to be in sight', () =>
+    center.evaluate(`(() => {
+      const [all, reason] = ['.notices', '.notice.bad'].map((each) => document.querySelector(each)?.getBoundingClientRect());
+      return reason?.bottom <= all?.bottom;
+    })()`),
+  );
 });
