@@ -36,6 +36,8 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   await say(pet, page, 'remind me in 30 minutes to rest');
   await page.click('Create reminder');
   await page.click('Done');
+  await pet.hand.type('Thanks');
+  await until('the words in the field', () => page.evaluate(`document.activeElement.value === 'Thanks'`));
 
   // Both fall due while the pet is not running.
   expect(await pet.quit()).toBe(0);
@@ -94,7 +96,11 @@ test('who goes on talking after a reminder is heard, and a card that was left op
   await pet.hand.key('Return');
   await page.see('Reminder saved');
   await until('the field to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'INPUT'`));
-  // An input method gets the first letter too, and the Return that completes its word.
+  // An input method gets the first letter too, and the Return that completes its word. Some show that word in a window of
+  // their own, while the field is still empty.
+  await page.evaluate(
+    `document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }))`,
+  );
   await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
   await until('the word to stand there', () => page.evaluate(`document.activeElement.value === '你'`));
   await page.see('Reminder saved');

@@ -35,7 +35,7 @@ export function Composer({ center, field }: ComposerProps) {
     if (canSend) void draft.send(reminders.route);
   };
   const followKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
+    if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event.nativeEvent)) return;
     event.preventDefault();
     submit();
   };

@@ -1,8 +1,5 @@
-import type { KeyboardEvent } from 'react';
-
 /** Whether the input method takes this key. The last key of a word may come with `isComposing` false, but code 229. */
-export const isForInputMethod = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
-  nativeEvent.isComposing || keyCode === 229;
+export const isForInputMethod = ({ isComposing, keyCode }: KeyboardEvent): boolean => isComposing || keyCode === 229;
 
 /** Whether this key types a character. Not the space, which presses the focused button. */
 export const isLetter = ({

@@ -30,13 +30,13 @@ export function ReminderProposalCard({ interpretation, created, ...props }: Remi
 
 function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
   const texts = reminderTexts[language];
-  // The composer has the focus again, since an input method would miss the first letter that is typed on a button. As
-  // long as nothing is typed, Enter and Escape close the notice from there.
+  // The composer keeps the focus, since an input method would miss the first letter that is typed on a button. As long as
+  // nothing is typed, Enter and Escape close the notice from there.
   useEffect(() => {
     const follow = (event: globalThis.KeyboardEvent) => {
       const { key, repeat, target } = event;
       const isUnused = target instanceof Element && target.matches('body, :placeholder-shown');
-      if (!isUnused || repeat || (key !== 'Enter' && key !== 'Escape')) return;
+      if (!isUnused || repeat || isForInputMethod(event) || (key !== 'Enter' && key !== 'Escape')) return;
       event.preventDefault();
       event.stopPropagation();
       onClose();
@@ -52,7 +52,13 @@ function SavedNotice({ language, onClose }: { language: Language; onClose: () =>
       </h3>
       <p className="soft">{texts.createdBody}</p>
       <div className="reminder-proposal-actions">
-        <Button look="primary" className="small" onClick={onClose}>
+        <Button
+          look="primary"
+          className="small"
+          tabIndex={-1}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={onClose}
+        >
           {texts.close}
         </Button>
       </div>
@@ -157,7 +163,7 @@ function useFocusInside<Card extends HTMLElement>(selector: string) {
 /** Escape closes the card. A held Enter is ignored: it was pressed before the card appeared. */
 const leaveOnEscape = (leave: () => void) => (event: KeyboardEvent) => {
   if (event.repeat && event.key === 'Enter') event.preventDefault();
-  if (event.key !== 'Escape' || isForInputMethod(event)) return;
+  if (event.key !== 'Escape' || isForInputMethod(event.nativeEvent)) return;
   event.stopPropagation();
   leave();
 };

@@ -51,7 +51,7 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
     draft.setComposing(isComposing);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (composer.state.composing || isForInputMethod(event)) return;
+    if (composer.state.composing || isForInputMethod(event.nativeEvent)) return;
     if (isFolded && (event.key === 'Enter' || event.key === ' ')) {
       event.preventDefault();
       composer.open();
