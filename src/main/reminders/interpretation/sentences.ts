@@ -54,7 +54,7 @@ export function interpretChineseReminder(text: string): ReminderWish | undefined
       locale: 'zh',
       words: after.join('提醒我'),
       recurrence: text.includes('每天') ? 'daily' : 'once',
-      date: dayIn(before) ?? dayIn(text),
+      date: dateIn(before, text),
       time: null,
     }
   );
@@ -62,25 +62,33 @@ export function interpretChineseReminder(text: string): ReminderWish | undefined
 
 export function interpretEnglishReminder(text: string): ReminderWish | undefined {
   if (!/^remind\s+me\b/i.test(text)) return undefined;
-  const [before = ''] = text.split(/\bto\s/i, 1);
+  const [before = ''] = text.split(/\b(?:to|about)\s/i, 1);
   const words = /\bto\s(.*)/is.exec(text)?.[1]?.trim() ?? '';
   return (
     readWhole(english, text, 'en') ?? {
       locale: 'en',
       words: /[\n\r\u2028\u2029]/.test(words) ? '' : words,
       recurrence: /every day/i.test(text) ? 'daily' : 'once',
-      date: dayIn(before) ?? dayIn(text),
+      date: dateIn(before, text),
       time: null,
     }
   );
 }
 
+/** Days that are not known here, like "the day after tomorrow" and "a week from today". */
+const farDay = /后天|天后|[年月周后]的?今天|after[\s-]+tomorrow|from\s+(?:today|tomorrow)/i;
+const anyDay = /后|周|月|星期|\d[日号]|\b(?:in|on|next)\b|day|week/i;
+
 /**
- * Days from today. "The day after tomorrow" is none of those that are known here. Ask first for what stands before the
- * words of the reminder, which may name another day: "remind me today to pack for tomorrow".
+ * Days from today, or null: then the user is asked for the date. `when` is what stands before the words of the reminder,
+ * which may name another day: "remind me today to pack for tomorrow".
  */
-function dayIn(text: string): number | null {
-  if (/明天|明早|(?<!after\s+)tomorrow/i.test(text)) return 1;
+const dateIn = (when: string, text: string): number | null =>
+  nearDay(when) ?? (anyDay.test(when) ? null : nearDay(text));
+
+function nearDay(text: string): number | null {
+  if (farDay.test(text)) return null;
+  if (/明天|明早|tomorrow/i.test(text)) return 1;
   return /今天|今晚|today|tonight/i.test(text) ? 0 : null;
 }
 
