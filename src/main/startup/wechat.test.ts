@@ -103,6 +103,19 @@ test('when the pet is quit in the middle of several messages, the next start ans
   expect(repliesTo('context-2')).toEqual([]);
 });
 
+test('a pet whose keyring was locked at its start answers as soon as the user has unlocked it with the screen', async () => {
+  await pair();
+  await quit();
+  const { safeStorage } = desktop;
+  safeStorage.available = false;
+  await start(safeStorage);
+  await expect.poll(async () => (await status()).state).toBe('locked');
+  ilink.write('Are you there?', { context_token: 'morning' });
+  safeStorage.available = true;
+  desktop.powerMonitor.emit('unlock-screen');
+  await expect.poll(() => repliesTo('morning')).toHaveLength(1);
+});
+
 test('without a secret store nobody is asked to scan anything', async () => {
   desktop.safeStorage.available = false;
   await expect.poll(async () => (await status()).state).toBe('disconnected');

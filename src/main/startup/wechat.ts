@@ -1,3 +1,4 @@
+import { together } from '../../shared/emitter.ts';
 import { SwitchableFeature } from '../base/switchableFeature.ts';
 import { createWechatExperimentRuntime } from '../wechat/createWechatExperimentRuntime.ts';
 import type { WechatExperimentRuntime } from '../wechat/wechatExperimentRuntime.ts';
@@ -18,7 +19,8 @@ export function connectWechat({
         storage: safeStorage,
         chat: features.conversation,
         getLanguage,
-        onResume: (listener) => powerMonitor.on('resume', listener),
+        onResume: (listener) =>
+          together(powerMonitor.on('resume', listener), powerMonitor.on('unlock-screen', listener)),
         log,
       });
       await runtime.initialize();

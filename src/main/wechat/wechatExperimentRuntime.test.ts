@@ -61,11 +61,11 @@ beforeEach(() => {
 test('a connection that was locked at the start runs as soon as the secret store is open', async () => {
   found = { status: 'locked', reason: 'safe-storage-unavailable' };
   await runtime.initialize();
-  clock.advance(900_000);
+  clock.advance(60_000);
   await new Promise(setImmediate);
   expect([runtime.getStatus().state, runs.length]).toEqual(['locked', 0]);
   found = stored();
-  clock.advance(900_000);
+  clock.advance(60_000);
   await expect.poll(() => runtime.getStatus().state).toBe('connected');
   expect(runs).toHaveLength(1);
 });

@@ -22,7 +22,7 @@ import type { WechatStateStore } from './wechatStateStore.ts';
 const firstRetryMs = 5_000;
 const longestRetryMs = 300_000;
 /** How often a connection that was locked at the start is tried again. */
-const lateOpeningMs = 900_000;
+const lateOpeningMs = 60_000;
 
 /** Dark on light, as phones read it. */
 const qrCodeLook: QRCodeToDataURLOptions = {
@@ -45,7 +45,7 @@ export interface WechatExperimentRuntimeGiven {
   /** Whether the system's secret store is open. Does not ask the user. */
   isStoreOpen: () => Promise<boolean>;
   clock: Clock;
-  /** Called when the machine wakes up. */
+  /** Called when the user comes back: the machine wakes up, or its screen is unlocked. */
   onResume: (listener: () => void) => Off;
   log: Log;
 }
@@ -100,7 +100,6 @@ export class WechatExperimentRuntime implements Port<'wechat'> {
   }
 
   getStatus(): WechatExperimentStatus {
-    this.#openLate();
     return { ...structuredClone(this.#status), modelReady: this.#given.isModelReady() };
   }
 
