@@ -65,7 +65,7 @@ function workingPet() {
     return [statusLabel, groupLabel, ...from];
   };
   const next = () => {
-    clock.advance(1200);
+    clock.advance(400);
     if (bubbles.active) bubbles.dismissActive();
     return now();
   };
@@ -92,7 +92,7 @@ test('what agents report in a row is told together, the most urgent first', () =
   pet.isFree = true;
   expect(next()).toBe(null);
   news.hearAgents(overview(signal('ready', 'five')));
-  clock.advance(61_200);
+  clock.advance(60_400);
   expect(next()).toBe(null);
   expect([1, 26, 27, 52, 53, 702, 703].map(ordinalLabel)).toEqual(['A', 'Z', 'AA', 'AZ', 'BA', 'ZZ', 'AAA']);
 });
@@ -102,7 +102,7 @@ test('what waits to be told is forgotten once its session has gone on', () => {
   news.hearAgents(overview(signal('needs_input', 'one')));
   news.hearAgents(overview(signal('needs_input', 'two')));
   // Something else is being said.
-  clock.advance(1200);
+  clock.advance(400);
   bubbles.show({ sourceKey: 'tap:1', kind: 'tap', about: null });
   expect(notices.state).toHaveLength(1);
   news.hearAgents(overview(signal('running', 'one')));
@@ -118,17 +118,9 @@ test('what waits to be told is forgotten once its session has gone on', () => {
 
 test('a call for the user ends with the answer, and "Done" after its time', () => {
   const { news, now, next, clock } = workingPet();
-  // A quick answer is heard a second after the question.
   news.hearAgents(overview(signal('needs_input', 'one')));
-  clock.advance(1000);
-  expect(now()).toBe(null);
-  news.hearAgents(overview(signal('running', 'one')));
-  expect(next()).toBe(null);
-  news.hearAgents(overview(signal('needs_input', 'one')));
-  clock.advance(1000);
   news.hearAgents(overview(signal('needs_input', 'two')));
-  clock.advance(200);
-  expect(now()).toEqual(['Needs you', '2 sessions', 'ChatGPT App Session A', 'ChatGPT App Session B']);
+  expect(next()).toEqual(['Needs you', '2 sessions', 'ChatGPT App Session A', 'ChatGPT App Session B']);
   news.hearAgents(overview(signal('running', 'one')));
   expect(now()).toEqual(['Needs you', null, 'ChatGPT App Session B']);
   news.hearAgents(overview(signal('running', 'two')));

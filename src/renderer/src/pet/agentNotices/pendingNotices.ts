@@ -10,11 +10,8 @@ import {
   noticeSourceIdentity,
 } from './agentNotices.ts';
 
-/**
- * Agents often report several changes in a row. Those within this time become one notice. Main hears of them once a
- * second, and of a quick answer the next time: a shorter wait would call for a user who has just answered.
- */
-const agentNoticeBatchMs = 1200;
+/** Agents often report several changes in a row. Those within this time become one notice. */
+const agentNoticeBatchMs = 400;
 const maxAgentNotices = 8;
 
 /** Notices that wait until the pet is free to tell them, the newest last. */
@@ -36,12 +33,10 @@ export class PendingNotices extends Live<readonly AgentRuntimeNotice[]> {
 
   add(events: readonly AgentNoticeEvent[]): void {
     if (!events.length) return;
-    const isFirst = this.#batch.length === 0;
     for (const event of events) {
       this.#added += 1;
       this.#batch.push({ ...event, eventKey: `${event.eventKey}:${this.#added}` });
     }
-    if (!isFirst) return;
     this.#forgetBatch();
     this.#forgetBatch = this.#clock.after(agentNoticeBatchMs, () => {
       const groups = groupAgentRuntimeNotices(this.#batch, this.#clock.now());
