@@ -5,16 +5,22 @@ import { reachFor, untilAtRest } from './harness/livingPet.ts';
 import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
-const colours = { pet: [0, 255, 0], words: [255, 0, 0] };
+const colours = { pet: [0, 255, 0], words: [255, 0, 0], mark: [0, 0, 255] };
 const side = 155;
 /** Height at the top of the pet that its bubble covers. */
 const head = 20;
+const markSide = 8;
 
-/** Draws the pet and its bubble as plain boxes for `boxOf`, and records each size of the bubble. */
+/**
+ * Draws the pet and its bubble as plain boxes for `boxOf`, and records each size of the bubble. The pet's box stands
+ * still. A mark beside it moves as the pet does: seen in two places at once, it gets larger.
+ */
 const simplify = `(() => {
   const style = document.createElement('style');
   style.textContent = \`
-    .pet-view { background: rgb(${colours.pet}); clip-path: inset(${head}px 0 0); }
+    .pet-view { background: rgb(${colours.pet}); clip-path: inset(${head}px 0 0 -60px); }
+    .pet-figure::before { content: ''; position: absolute; left: -60px; top: ${head}px; visibility: visible; }
+    .pet-figure::before { width: ${markSide}px; height: ${markSide}px; background: rgb(${colours.mark}); }
     .bubble { border: 0 !important; border-radius: 0 !important; background: rgb(${colours.words}) !important; }
     .bubble { box-shadow: none !important; }
     .pet-view *, .bubble *, .bubble::after { visibility: hidden !important; }
@@ -58,12 +64,17 @@ test('in every frame there is one whole pet, and its words are there as a whole 
   const watch = async (doing: string, action: () => Promise<unknown>) => {
     const frames = await film(
       pet.screen,
-      (picture) => ({ body: boxOf(picture, colours.pet), words: boxOf(picture, colours.words) }),
+      (picture) => ({
+        body: boxOf(picture, colours.pet),
+        words: boxOf(picture, colours.words),
+        mark: boxOf(picture, colours.mark),
+      }),
       action,
     );
     const sizes = await window.evaluate<[number, number][]>('sizes');
     for (const { seen, ms } of frames) {
-      const { body, words } = seen;
+      const { body, words, mark } = seen;
+      if (mark && Math.max(mark.width, mark.height) > markSide + 2) faults.push({ doing, ms, mark });
       // Docked, a part of it is beyond the edge of the screen.
       const isOne = body?.height === side - head && (body.width === side || body.x + body.width === width);
       // A side between two pixels has a mixed colour, which is not found.

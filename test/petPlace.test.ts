@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { defaultArchiveFolderName } from '../src/shared/values.ts';
 import { drag, offerFiles } from './harness/fileDrop.ts';
+import { reachFor } from './harness/livingPet.ts';
 import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
@@ -147,6 +148,28 @@ test('a docked pet that comes out to the pointer is there for a click', async ()
   // Close to the part of the pet that shows.
   await pet.hand.move({ x: width - 50, y: 420 }, 20);
   await until('the pet to take the mouse', async () => !(await window.report()).clickThrough);
+});
+
+test('a pet that is put down at an edge while it speaks is quiet at once, and gets no room for words there', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  await drag(window, [600, 300]);
+  await window.click({ css: '.pet-drag' });
+  await window.see({ css: '.bubble' });
+  await reachFor(pet, window);
+  await pet.hand.press();
+  await pet.hand.move({ x: pet.screen.width - 83, y: 400 }, 300);
+  await until('the pet to follow', async () => (await window.bounds()).x === pet.screen.width - 320);
+  await window.evaluate(`void (window.layouts = [],
+    api.onPetWindowStateChanged(({ edge, layout }) => layouts.push([edge, layout].join(' '))))`);
+  // A busy main tells the page late where the pet has come to rest.
+  process.kill(pet.pid, 'SIGSTOP');
+  await pet.hand.release();
+  await sleep(300);
+  process.kill(pet.pid, 'SIGCONT');
+  await window.miss({ css: '.bubble' });
+  await until('the pet to be settled', () => window.evaluate(`layouts.length > 1`));
+  expect(new Set(await window.evaluate<string[]>('layouts'))).toEqual(new Set(['right compact']));
 });
 
 test('a thrown pet flies off the screen and comes home to its edge', async () => {
