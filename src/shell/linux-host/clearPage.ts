@@ -21,9 +21,8 @@ export class ClearPage {
   /** What has changed since the last picture was begun. */
   #changed: cairo.Region | undefined;
   #busy = false;
-  #hidden = false;
-  /** Shown while the page is hidden. */
-  #still: ((context: cairo.Context) => void) | undefined;
+  /** Drawn in place of the page while that is hidden. */
+  #instead: ((context: cairo.Context) => void) | undefined;
   /** The next picture ends what `hide` has begun. */
   #appears = false;
   /** Paints the page on white, for a window that cannot be half transparent. */
@@ -73,10 +72,9 @@ export class ClearPage {
     this.#display(regionOf({ x: 0, y: 0, width: 1, height: 1 }));
   }
 
-  /** The window shows nothing but `still` from now on, until `show`. */
-  hide(still?: (context: cairo.Context) => void): void {
-    this.#hidden = true;
-    this.#still = still;
+  /** The window shows what `instead` draws, or nothing, until `show`. */
+  hide(instead: (context: cairo.Context) => void = () => {}): void {
+    this.#instead = instead;
     this.#display(regionOf(this.#everything));
   }
 
@@ -108,7 +106,7 @@ export class ClearPage {
     this.#appears = false;
     void takeSnapshot(this.#view, WebKit2.SnapshotOptions.INCLUDE_SELECTION_HIGHLIGHTING).then((picture) => {
       this.#busy = false;
-      if (appears) this.#hidden = false;
+      if (appears) this.#instead = undefined;
       if (picture) {
         const scale = this.#view.get_scale_factor();
         picture.setDeviceScale(scale, scale);
@@ -137,11 +135,11 @@ export class ClearPage {
   }
 
   #paint(context: cairo.Context, isOnWhite = this.isOnWhite): void {
-    const picture = this.#hidden ? undefined : this.#picture;
+    const picture = this.#instead ? undefined : this.#picture;
     context.setOperator(picture ? cairo.Operator.SOURCE : cairo.Operator.CLEAR);
     if (picture) context.setSourceSurface(picture, 0, 0);
     context.paint();
-    if (this.#hidden) this.#still?.(context);
+    this.#instead?.(context);
     if (isOnWhite) {
       context.setOperator(cairo.Operator.DEST_OVER);
       context.setSourceRGBA(1, 1, 1, 1);

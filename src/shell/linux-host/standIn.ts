@@ -37,7 +37,7 @@ export class StandIn {
   readonly #popup = new Gtk.Window({ type: Gtk.WindowType.POPUP });
   readonly #corner: Point;
   readonly #before: number[] | undefined;
-  readonly #draw: (context: cairo.Context, x: number, y: number) => void;
+  readonly #picture: cairo.Surface;
   #part: Rectangle;
 
   /** `bounds` are those of the window. */
@@ -47,22 +47,19 @@ export class StandIn {
     const origin = toGtk(bounds);
     this.#corner = { x, y };
     this.#before = colourAt(this.#corner);
-    const picture = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
-    const pixel = 1 / window.get_scale_factor();
+    const pixels = Gdk.pixbuf_get_from_window(window.get_window()!, x - origin.x, y - origin.y, width, height);
+    this.#picture = pixels
+      ? Gdk.cairo_surface_create_from_pixbuf(pixels, window.get_scale_factor(), null)
+      : new cairo.ImageSurface(cairo.Format.A8, 1, 1);
     const isDark = (this.#before?.[1] ?? 0) < 128;
-    this.#draw = (context, left, top) => {
-      context.scale(pixel, pixel);
-      context.setOperator(cairo.Operator.SOURCE);
-      if (picture) Gdk.cairo_set_source_pixbuf(context, picture, left / pixel, top / pixel);
-      context.rectangle(left / pixel, top / pixel, width / pixel, height / pixel);
-      context.fill();
-    };
     const paint = (context: cairo.Context) => {
-      this.#draw(context, 0, 0);
+      context.setOperator(cairo.Operator.SOURCE);
+      context.setSourceSurface(this.#picture, 0, 0);
+      context.paint();
       // Changes the colour of the corner by a trace: when the screen shows that, the picture is there.
       context.setOperator(cairo.Operator.OVER);
       context.setSourceRGBA(Number(isDark), Number(isDark), Number(isDark), trace);
-      context.rectangle(0, 0, 1 / pixel, 1 / pixel);
+      context.rectangle(0, 0, 1, 1);
       context.fill();
       context.$dispose();
     };
@@ -88,10 +85,12 @@ export class StandIn {
     else if (hasTime) isWatchable ??= false;
   }
 
-  /** Draws the same picture at the same place into a window with these bounds. */
+  /** Draws its picture into a clear window with these bounds, at the same place of the screen. */
   drawInto(bounds: Rectangle, context: cairo.Context): void {
     const [corner, origin] = [toGtk(this.#part), toGtk(bounds)];
-    this.#draw(context, corner.x - origin.x, corner.y - origin.y);
+    context.setOperator(cairo.Operator.OVER);
+    context.setSourceSurface(this.#picture, corner.x - origin.x, corner.y - origin.y);
+    context.paint();
   }
 
   moveBy(x: number, y: number): void {

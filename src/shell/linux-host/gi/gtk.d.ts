@@ -11,7 +11,6 @@ declare module 'cairo' {
     }
     class Context {
       constructor(surface: Surface);
-      scale(x: number, y: number): void;
       setOperator(operator: number): void;
       setSourceRGBA(red: number, green: number, blue: number, alpha: number): void;
       rectangle(x: number, y: number, width: number, height: number): void;
@@ -161,7 +160,7 @@ declare module 'gi://Gdk?version=3.0' {
     ): GdkPixbuf.Pixbuf;
     function cairo_region_create_from_surface(surface: cairo.Surface): cairo.Region;
     function cairo_get_clip_rectangle(context: cairo.Context): [anything: boolean, place: Rectangle];
-    function cairo_set_source_pixbuf(context: cairo.Context, pixbuf: GdkPixbuf.Pixbuf, x: number, y: number): void;
+    function cairo_surface_create_from_pixbuf(pixbuf: GdkPixbuf.Pixbuf, scale: number, window: null): cairo.Surface;
   }
   export default Gdk;
 }
