@@ -25,15 +25,9 @@ const maxDenseLength = 2 ** 20 + 2 ** 14;
 /** Values that a longer message may hold. */
 const maxValues = 2 ** 16;
 
-/** Of five seconds of our work, reading the messages of a process may take one. With more, the pet would stutter. */
-const sharedWorkMs = 5000;
-const maxReadingMs = 1000;
-
-/** Not the time by the clock, which also passes while other programs of a busy machine have their turn. */
-function workedMs(): number {
-  const { user, system } = process.threadCpuUsage();
-  return (user + system) / 1000;
-}
+/** Of five seconds, reading the messages of a process may take half. With more, the pet would stand still. */
+const periodMs = 5000;
+const maxReadingMs = periodMs / 2;
 
 /** Each value takes its time: sixteen megabytes of empty lists would stop the pet for seconds. */
 function isQuicklyRead(json: string): boolean {
@@ -93,11 +87,11 @@ class ServiceProcess extends Emitter<UtilityProcessEvents> implements UtilityPro
 
   /** Passes on undefined for what is no JSON, or takes too long to read. */
   #receive(line: string): void {
-    const begunMs = workedMs();
-    if (begunMs - this.#reading.sinceMs >= sharedWorkMs) this.#reading = { sinceMs: begunMs, tookMs: 0 };
+    const begunMs = performance.now();
+    if (begunMs - this.#reading.sinceMs >= periodMs) this.#reading = { sinceMs: begunMs, tookMs: 0 };
     const isReadable = this.#reading.tookMs < maxReadingMs && isQuicklyRead(line);
     this.emit('message', isReadable ? parseJson(line) : undefined);
-    this.#reading.tookMs += workedMs() - begunMs;
+    this.#reading.tookMs += performance.now() - begunMs;
   }
 
   kill(): boolean {

@@ -1,6 +1,6 @@
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { pluginProgram } from '../../../../scripts/pluginProgram.ts';
 import { serviceProcessesBehind } from '../../../shell/serviceProcesses.ts';
 import { examplePackage, pluginId } from './examplePackage.fixture.ts';
@@ -202,4 +202,21 @@ test('a plugin can send long texts and a mebibyte of numbers, but not millions o
   await expect(host.start()).rejects.toThrow(expect.objectContaining({ code: 'PROTOCOL_INVALID' }));
   const heard = told as [string, { given: { length: number } }][];
   expect(heard.map(([, { given }]) => given.length)).toEqual([3 * 2 ** 21, 2 ** 19]);
+});
+
+test('a plugin that sends a slow message now and then goes on', async () => {
+  const { host, told } = hostOf(`export default {
+    async activate({ capabilities }) {
+      for (let message = 0; message < 9; message++) await capabilities.showNotification({});
+    },
+  }`);
+  let now = 1000;
+  // Each message takes a second, and comes a minute after the one before.
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
+    now += now % 60_000 ? 59_000 : 1000;
+    return now;
+  });
+  onTestFinished(() => void clock.mockRestore());
+  await host.start();
+  expect(told).toHaveLength(9);
 });
