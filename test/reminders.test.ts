@@ -34,7 +34,8 @@ test('said to the pet, corrected and confirmed, a reminder comes at its time, al
   await pet.hand.key('Return');
   await page.miss('Reminder saved');
   await say(pet, page, 'remind me in 30 minutes to rest');
-  await page.click('Create reminder');
+  await page.pointAt('Create reminder');
+  await pet.hand.doubleClick();
   await page.click('Done');
   await pet.hand.type('Thanks');
   await until('the words in the field', () => page.evaluate(`document.activeElement.value === 'Thanks'`));
@@ -201,7 +202,8 @@ test('in the conversation center a long message that only mentions reminders is 
   await center.fill(composer, '每天 18:30 提醒我下班');
   await pet.hand.key('Return');
   await center.see('每天 18:30 提醒');
-  await center.click('确认创建');
+  await center.pointAt('确认创建');
+  await pet.hand.doubleClick();
   await center.see('提醒已保存');
   await center.fill(composer, '谢谢');
   await pet.hand.key('Return');

@@ -45,20 +45,14 @@ function SavedNotice({ language, onClose }: { language: Language; onClose: () =>
     return () => removeEventListener('keydown', follow, true);
   }, [onClose]);
   return (
-    <div className="reminder-proposal-card" role="status">
+    <div className="reminder-proposal-card" role="status" onMouseDown={(event) => event.preventDefault()}>
       <h3>
         <UiIcon name="check" size={16} />
         {texts.createdTitle}
       </h3>
       <p className="soft">{texts.createdBody}</p>
       <div className="reminder-proposal-actions">
-        <Button
-          look="primary"
-          className="small"
-          tabIndex={-1}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={onClose}
-        >
+        <Button look="primary" className="small" tabIndex={-1} onClick={onFirstClick(onClose)}>
           {texts.close}
         </Button>
       </div>
