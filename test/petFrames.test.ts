@@ -74,7 +74,9 @@ test('in every frame there is one whole pet, and its words are there as a whole 
     const sizes = await window.evaluate<[number, number][]>('sizes');
     for (const { seen, ms } of frames) {
       const { body, words, mark } = seen;
-      if (mark && Math.max(mark.width, mark.height) > markSide + 2) faults.push({ doing, ms, mark });
+      const isTwice = body && (body.width > side || body.height > side - head);
+      const isMarkedTwice = mark && Math.max(mark.width, mark.height) > markSide + 2;
+      if (isTwice || isMarkedTwice) faults.push({ doing, ms, body, mark });
       // Docked, a part of it is beyond the edge of the screen.
       const isOne = body?.height === side - head && (body.width === side || body.x + body.width === width);
       // A side between two pixels has a mixed colour, which is not found.
@@ -85,10 +87,10 @@ test('in every frame there is one whole pet, and its words are there as a whole 
 
   for (let round = 0; round < rounds; round++) {
     await watch('tap', tap);
-    await watch('drag', () => drag(300 + 90 * (round % 5), 400 + 60 * (round % 4)));
+    await watch('drag', () => drag(300 + 90 * round, 580));
     await watch('tap again', tap);
     await watch('dock', () => drag(width - 83, 450));
-    await watch('come off the edge', () => drag(700, 400));
+    await watch('come off the edge', () => drag(700, 580));
   }
   expect(faults).toEqual([]);
 });

@@ -296,7 +296,7 @@ export class HostWindow {
     const place = toGtk(bounds);
     const hasSize = this.#size && sameSize(this.#size, place);
     if (!hasSize) {
-      limitSize(this.#window, this.#options, place);
+      limitSize(this.#window, this.#options, place, this.#size);
       // Place and size in one step: between two, some window managers would push the window back onto the screen.
       this.#stand(place);
     }
