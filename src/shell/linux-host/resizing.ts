@@ -1,6 +1,7 @@
 import type Gtk from 'gi://Gtk?version=3.0';
 import type { Rectangle, Size } from '../desktop.ts';
 import type { ClearPage } from './clearPage.ts';
+import { toGtk } from './density.ts';
 import { intersection, sameSize } from './geometry.ts';
 import { pause } from './pause.ts';
 import { ResizeStages } from './resizeStages.ts';
@@ -8,6 +9,9 @@ import { StandIn } from './standIn.ts';
 
 /** Milliseconds in which a compositor shows a change. */
 const twoFrames = 33;
+/** Milliseconds between two looks at the place of the window, and the most looks. */
+const moment = 4;
+const looks = 15;
 /** A page that has not drawn itself by then is shown as it is. */
 const patience = 1500;
 
@@ -53,20 +57,24 @@ export class Resizing {
         this.#after(Promise.all([this.#shown(), this.#left]), () => this.#stages.tidied());
       },
       cover: (from, to) => {
-        const part = intersection(from, to);
-        this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
-        this.#holdStill(from);
-        this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
+        this.#after(this.#moved(from), () => {
+          const part = intersection(from, to);
+          this.#standIn = part ? new StandIn(this.#window, from, part) : undefined;
+          this.#holdStill(from);
+          this.#after(this.#standIn?.whenSeen(), () => this.#stages.covered());
+        });
       },
       moveCover: (x, y) => this.#standIn?.moveBy(x, y),
       clear: () => this.#page.hide(),
       askPage: (size) => this.#after(this.#draw(size), () => this.#stages.drawn()),
       uncover: (at) => {
-        this.#holdStill(at);
-        this.#after(pause(twoFrames), () => {
-          this.#left = this.#standIn?.leave() ?? this.#left;
-          this.#standIn = undefined;
-          this.#after(this.#shown(), () => this.#stages.uncovered());
+        this.#after(this.#moved(at), () => {
+          this.#holdStill(at);
+          this.#after(pause(twoFrames), () => {
+            this.#left = this.#standIn?.leave() ?? this.#left;
+            this.#standIn = undefined;
+            this.#after(this.#shown(), () => this.#stages.uncovered());
+          });
         });
       },
       rest: () => this.#tellPage({ isResizing: false }),
@@ -118,6 +126,20 @@ export class Resizing {
   #holdStill(bounds: Rectangle): void {
     const standIn = this.#standIn;
     if (standIn) this.#page.hide((context) => standIn.drawInto(bounds, context));
+  }
+
+  /**
+   * Settles when the window manager has moved the window there, or has had its time. A stand-in is there at once, and the
+   * pet would be seen at both places.
+   */
+  async #moved(bounds: Rectangle): Promise<void> {
+    const own = this.#window.get_window()!;
+    const { x, y } = toGtk(bounds);
+    for (let left = looks; left > 0; left--) {
+      const [, atX, atY] = own.get_origin();
+      if (atX === x && atY === y) return;
+      await pause(moment);
+    }
   }
 
   /** Settles when the page has drawn itself at this size, or has had its time. */
