@@ -39,8 +39,11 @@ test('the pet looks at the pointer, notices the hand on it and feels a poke', as
   });
   expect(strokes.length).toBeLessThan((Date.now() - started) / 50);
 
-  const poked = untilIt('poked');
+  // This lasts for half a second, which a busy machine can miss.
+  await window.evaluate(`void new MutationObserver(([{ target }]) => {
+    window.wasPoked ||= target.dataset.behavior === 'poked';
+  }).observe(document.querySelector('.original-pet'), { attributeFilter: ['data-behavior'] })`);
   await pet.hand.click();
-  await poked;
+  await until('the pet to be poked', () => window.evaluate<boolean>('window.wasPoked'));
   await untilIt('hovered');
 });

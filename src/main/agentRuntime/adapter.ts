@@ -100,8 +100,9 @@ export function connectionForErrorCode(code: AgentRuntimeErrorCode): AgentConnec
   return code === 'UNSUPPORTED_VERSION' ? 'incompatible' : 'error';
 }
 
-/** Reason of a failed action for the log. Messages of other errors can contain paths. */
+/** Reason of a failed action for the log. Messages of other errors can contain paths, or what stands in a file. */
 export function loggedReasonOf(error: unknown): string | null {
-  const isFixed = error instanceof ToolError || (error instanceof Error && /^[A-Z_]+$/.test(error.message));
-  return isFixed ? error.message : errorCodeOf(error);
+  if (!(error instanceof Error)) return null;
+  const isFixed = error instanceof ToolError || /^[A-Z_]+$/.test(error.message);
+  return isFixed ? error.message : (errorCodeOf(error) ?? error.name);
 }

@@ -107,6 +107,7 @@ test.skipIf(areAgentsReal)('what fails leaves the earlier plugin byte for byte, 
   // A missing picture of ours must not be reported as a missing tool.
   await expect(adapter({ petResourceRoot: () => home }).install()).rejects.toMatchObject({
     runtimeCode: 'START_FAILED',
+    message: 'ENOENT',
   });
   expect([content(), readdirSync(join(home, 'data'))]).toEqual([before, ['dsh-plugin']]);
 });

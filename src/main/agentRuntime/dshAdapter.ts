@@ -11,6 +11,7 @@ import {
   type AgentRuntimeAdapter,
   agentRuntimeError,
   brokenPluginProbe,
+  loggedReasonOf,
   type PluginProbe,
   pluginProbe,
 } from './adapter.ts';
@@ -167,7 +168,7 @@ export class DshAdapter implements AgentRuntimeAdapter {
         writeDshPluginBundle(folder, { petId: chosen, petResourceRoot: petResourceRoot(), programs: readPrograms() });
       } catch (error) {
         // The ENOENT of a file of ours would be shown as a missing `dsh`.
-        throw agentRuntimeError('START_FAILED', String(error));
+        throw agentRuntimeError('START_FAILED', loggedReasonOf(error) ?? undefined);
       }
     };
     const settle = async () => {

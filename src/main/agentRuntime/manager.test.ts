@@ -119,7 +119,7 @@ test('what fails leaves the switch as it was and says why', async () => {
   failure = agentRuntimeError('UNSUPPORTED_VERSION');
   expect(await status(manager.update('codex'))).toEqual(['UNSUPPORTED_VERSION', false, 'incompatible']);
   expect(manager.overview().discovery.targets[0]?.integration).toBe('update_failed');
-  failure = new Error('cannot open /home/somebody');
+  failure = new SyntaxError('"my secret" is not valid JSON');
   expect(await status(manager.resume('codex'))).toEqual(['START_FAILED', true, 'error']);
   expect(await status(manager.uninstall('codex'))).toEqual(['UPDATE_FAILED', true, 'error']);
   expect(await status(manager.selfTest('codex'))).toEqual(['SELF_TEST_FAILED', true, 'error']);
@@ -127,7 +127,7 @@ test('what fails leaves the switch as it was and says why', async () => {
   expect(reasons.slice(0, 3)).toEqual([
     { errorCode: 'COMMAND_NOT_FOUND', reason: 'ENOENT' },
     { errorCode: 'UNSUPPORTED_VERSION', reason: 'UNSUPPORTED_VERSION' },
-    { errorCode: 'START_FAILED', reason: null },
+    { errorCode: 'START_FAILED', reason: 'SyntaxError' },
   ]);
   failure = undefined;
   integration = 'newer_than_client';
