@@ -10,6 +10,8 @@ const side = 155;
 /** Height at the top of the pet that its bubble covers. */
 const head = 20;
 const markSide = 8;
+/** Width of the part that a docked pet hides from a hand on it. */
+const hidden = 10;
 
 /**
  * Draws the pet and its bubble as plain boxes for `boxOf`, and records each size of the bubble. The pet's box stands
@@ -35,7 +37,7 @@ const simplify = `(() => {
 })()`;
 
 const rounds = 3;
-/** One frame at 60 Hz. */
+/** One frame at 60 Hz. A compositor may show the pet at two places for that long while it moves. */
 const tolerableMs = 17;
 
 test('in every frame there is one whole pet, and its words are there as a whole or not at all', async () => {
@@ -72,13 +74,17 @@ test('in every frame there is one whole pet, and its words are there as a whole 
       action,
     );
     const sizes = await window.evaluate<[number, number][]>('sizes');
-    for (const { seen, ms } of frames) {
+    let twiceSince = Infinity;
+    for (const { seen, since, ms } of frames) {
       const { body, words, mark } = seen;
-      const isTwice = body && (body.width > side || body.height > side - head);
-      const isMarkedTwice = mark && Math.max(mark.width, mark.height) > markSide + 2;
-      if (isTwice || isMarkedTwice) faults.push({ doing, ms, body, mark });
-      // Docked, a part of it is beyond the edge of the screen.
-      const isOne = body?.height === side - head && (body.width === side || body.x + body.width === width);
+      const isBodyTwice = body && (body.width > side || body.height > side - head);
+      const isMarkTwice = mark && Math.max(mark.width, mark.height) > markSide + 2;
+      twiceSince = isBodyTwice || isMarkTwice ? Math.min(twiceSince, since) : Infinity;
+      const twiceMs = since + ms - twiceSince;
+      if (twiceMs > tolerableMs) faults.push({ doing, twiceMs, body, mark });
+      // Docked, a part of it is beyond the edge of the screen, and comes a moment after the rest when it is pulled off.
+      const isWide = body && (body.width === side || body.width === side - hidden || body.x + body.width === width);
+      const isOne = isWide && body.height === side - head;
       // A side between two pixels has a mixed colour, which is not found.
       const areWhole = sizes.some(([x, y]) => words && Math.abs(words.width - x) < 3 && Math.abs(words.height - y) < 3);
       if (ms > tolerableMs && !(isOne && (areWhole || !words))) faults.push({ doing, ms, body, words });

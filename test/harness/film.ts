@@ -5,6 +5,8 @@ type Picture = Awaited<ReturnType<VirtualScreen['look']>>;
 
 export interface Frame<Seen> {
   seen: Seen;
+  /** When it was seen first, as `performance.now()` tells it. */
+  since: number;
   /** Shortest time for which it can have been on the screen. */
   ms: number;
 }
@@ -28,7 +30,7 @@ export async function film<Seen>(
     const frame = frames.at(-1);
     if (frame && pixels.equals(last.pixels)) frame.ms = now - last.since;
     else {
-      frames.push({ seen: read(picture), ms: 0 });
+      frames.push({ seen: read(picture), since: now, ms: 0 });
       last = { pixels, since: now };
     }
   }
