@@ -53,7 +53,9 @@ test('a second launch brings the hidden pet forward and ends; after an update it
 
   process.kill(pet.pid, 'SIGSTOP');
   const third = launch();
-  await once(third.stderr, 'data').then(([complaint]) => expect(`${complaint}`).toContain('does not answer'));
+  let complaints = '';
+  third.stderr.on('data', (text) => (complaints += text));
+  await until('a complaint', () => complaints.includes('does not answer'));
   third.kill('SIGINT');
   expect(await once(third, 'exit')).toEqual([0, null]);
   process.kill(pet.pid, 'SIGCONT');
