@@ -69,6 +69,22 @@ test('each game is played from the press to the end, and the pet is home again',
   expect(played.toSorted()).toEqual([...longPressModeIds].sort());
 });
 
+test('the first press after its menu was open takes the pet along', async () => {
+  const pet = await startPet();
+  const window = await pet.window('pet');
+  const { x } = await window.bounds();
+  const countWindows = () => pet.hand.countWindows('vantrel-pal');
+  const withoutMenu = await countWindows();
+  await window.click({ css: '.pet-drag' }, 'right');
+  await until('the menu', async () => (await countWindows()) > withoutMenu);
+  await pet.hand.key('Escape');
+  await until('the menu to close', async () => (await countWindows()) === withoutMenu);
+  const place = await reachFor(pet, window);
+  await pet.hand.drag(place, { x: 500, y: 400 });
+  await untilAtRest(window);
+  expect((await window.bounds()).x - x).toBe(500 - place.x);
+});
+
 test('a shaken pet reacts, in pictures of its own too, and then is its old self', async () => {
   const pet = await startPet();
   const window = await pet.window('pet');

@@ -63,6 +63,7 @@ const main: Wire<MainCalls, HostCalls> = new Wire(
     showOpenFolderDialog: (id, options) => showOpenFolderDialog(windows.widget(id), options),
     popUpMenu: async (id, entries) => {
       const window = windows.get(id);
+      window?.releaseButtons();
       return window ? popUpMenu(window.widget, window.lastInput, entries) : null;
     },
     hasPanel,

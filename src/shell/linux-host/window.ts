@@ -198,6 +198,16 @@ export class HostWindow {
     this.#window.destroy();
   }
 
+  /**
+   * WebKit misses a button that is released over a menu or after the window is hidden. It would take the next press for a
+   * second button, which the page does not hear of.
+   */
+  releaseButtons(): void {
+    const release = Gdk.Event.new(Gdk.EventType.BUTTON_RELEASE);
+    release.set_device(Gdk.Display.get_default()!.get_default_seat().get_pointer());
+    this.page.view.emit('button-release-event', release);
+  }
+
   /** `message` is JSON. */
   tellPage(message: string): void {
     if (this.#resizing) this.#resizing.whenPlaced(() => this.page.pass(message));
@@ -227,9 +237,7 @@ export class HostWindow {
       if (!contains(this.#spot, readCursor())) this.page.tell({ pointer: null });
     }
     if (visible === false) {
-      // WebKit misses a button that is released after the window is hidden, and would not take the next press for a click.
-      if (readCursor().buttons)
-        this.page.view.emit('button-release-event', Gdk.Event.new(Gdk.EventType.BUTTON_RELEASE));
+      if (readCursor().buttons) this.releaseButtons();
       window.hide();
       this.#resizing?.to(this.#state.bounds);
     }

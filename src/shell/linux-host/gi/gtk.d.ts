@@ -107,6 +107,7 @@ declare module 'gi://Gdk?version=3.0' {
       get_root_coords(): [known: boolean, x: number, y: number];
       get_state(): [known: boolean, keysAndButtons: number];
       get_keyval(): [known: boolean, key: number];
+      set_device(device: Device): void;
       copy(): Event;
     }
     const EventType: { BUTTON_RELEASE: number };
