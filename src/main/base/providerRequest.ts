@@ -96,7 +96,7 @@ export async function readAnswer({ body }: Response): Promise<string> {
 }
 
 export async function readHttpError(response: Response, apiKey: string): Promise<AppError> {
-  const body = await readAnswer(response);
+  const body = (await readAnswer(response)).trim();
   const { code, params, detail } = mapHttpStatusError(response.status, redactProviderSecret(body, apiKey));
   return new AppError(code, params, detail);
 }

@@ -52,7 +52,7 @@ test('one tiny request in the format of the provider', async () => {
 
 test.each<[string, FakeReply, object]>([
   ['a refused key', { status: 403, body: '' }, { code: 'HTTP_UNAUTHORIZED' }],
-  ['an unknown address', { status: 404, body: 'no' }, { code: 'HTTP_NOT_FOUND', detail: 'no' }],
+  ['an unknown address', { status: 404, body: 'no\n' }, { code: 'HTTP_NOT_FOUND', detail: 'no' }],
   ['a bad request', { status: 400, body: 'no' }, { code: 'HTTP_BAD_REQUEST', detail: 'no' }],
   ['too many requests', { status: 429, body: 'no' }, { code: 'HTTP_RATE_LIMITED', detail: 'no' }],
   [
