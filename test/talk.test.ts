@@ -84,6 +84,20 @@ test('a long reply goes back to its first line when it is complete, in a bubble 
   await until('clear words', () => page.evaluate(`getComputedStyle(words).opacity === '1'`), { patience: 10_000 });
 });
 
+test('a list keeps its lines whole, also at 150 %', async () => {
+  const { page, provider } = await startChattyPet({ density: 1.5 });
+  const lines = Array.from({ length: 25 }, (_, index) => `- **Point** ${index}\n`);
+  provider.reply = { text: lines, pauseMs: 30 };
+  await page.evaluate(`void api.sendConversation({ text: 'What is on the list?' })`);
+  await page.see({ css: '.bubble-result .bubble-actions' });
+  const look = `(() => {
+    const words = new Range();
+    words.selectNodeContents(document.querySelector('.bubble-text'));
+    return new Set(Array.from(words.getClientRects(), ({ top }) => top)).size;
+  })()`;
+  expect(await page.evaluate(look)).toBe(lines.length);
+});
+
 const lastWords = ({ requests }: FakeProvider) => requests.at(-1)?.body.messages.at(-1)?.content;
 
 test('whoever types to the pet is answered word by word, can stop it, and goes on', async () => {

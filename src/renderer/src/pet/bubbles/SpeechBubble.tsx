@@ -136,7 +136,9 @@ function fitToLines(bubble: HTMLElement, isGrowing: boolean): void {
   );
   const scrollBar = scroll.offsetWidth - scroll.clientWidth;
   const width = Math.max(widthOf(linesOf(scroll)) + scrollBar, widthOf(answers.flat()));
-  bubble.style.width = `${bubble.offsetWidth - scroll.offsetWidth + Math.ceil(width)}px`;
+  // At a scale like 150 % the two sizes are rounded, together by up to one pixel.
+  const rounded = Number.isInteger(devicePixelRatio) ? 0 : 1;
+  bubble.style.width = `${bubble.offsetWidth - scroll.offsetWidth + Math.ceil(width) + rounded}px`;
 }
 
 function linesOf(element: Element): DOMRect[] {
