@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import type { ShellKind } from './shellHook.ts';
 
 /** Ends all programs with this home, also those that are stopped and would otherwise stay for good. */
-function endAllOf(home: string): void {
+export function endAllOf(home: string): void {
   for (const id of readdirSync('/proc')) {
     try {
       const variables = readFileSync(`/proc/${id}/environ`, 'utf8').split('\0');
@@ -25,7 +24,6 @@ export async function typeInto(kind: ShellKind, home: string, lines: readonly st
     cwd: home,
     env: { HOME: home, PATH: process.env.PATH, TERM: 'dumb', SHELL: '/bin/sh' },
   });
-  onTestFinished(() => endAllOf(home));
   let said = '';
   shell.stdout.on('data', (text) => (said += text));
   shell.stdin.end(`${lines.join('\n')}\n`);

@@ -12,12 +12,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { MortalDisk } from '../base/mortalDisk.fixture.ts';
 import { OutsideTools } from '../base/outsideTools.ts';
 import { temporaryFolder } from '../base/temporaryFolder.fixture.ts';
 import { type ApplicationRuntimeEvent, ApplicationRuntimeEventSchema } from './events.ts';
-import { typeInto } from './interactiveShell.fixture.ts';
+import { endAllOf, typeInto } from './interactiveShell.fixture.ts';
 import { type ShellKind, shellKinds } from './shellHook.ts';
 import { TerminalAdapter, type TerminalAdapterGiven } from './terminalAdapter.ts';
 
@@ -48,7 +48,10 @@ const write = (name: string, content: string | Uint8Array) => {
 };
 const read = (name: string) => readFileSync(join(home, name), 'latin1');
 
-const type = (kind: ShellKind, ...lines: string[]) => typeInto(kind, home, lines);
+const type = (kind: ShellKind, ...lines: string[]) => {
+  onTestFinished(() => endAllOf(home));
+  return typeInto(kind, home, lines);
+};
 
 const eventsOf = (): ApplicationRuntimeEvent[] =>
   readdirSync(outbox)
