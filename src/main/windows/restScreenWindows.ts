@@ -137,7 +137,8 @@ export class RestScreenWindows {
       sessionStartedAt: String(startedAt),
       restScreenMode: mode,
       restScreenFixedSceneId: fixedSceneId,
-      restScreenEnabledSceneIds: enabledSceneIds.join(','),
+      // A scene that is chosen alone is shown also when it is left out of the rotation.
+      restScreenEnabledSceneIds: mode === 'fixed' ? fixedSceneId : enabledSceneIds.join(','),
       ...(request.hasShortcut ? {} : { shortcut: '0' }),
     });
   }

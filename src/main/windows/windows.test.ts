@@ -136,9 +136,13 @@ test('the rest screen covers every display, and only a window lost by accident i
     restScreenFixedSceneId: 'playground-walk',
     restScreenEnabledSceneIds: 'playground-walk,desktop-football',
   });
-  await rest.createRestScreenWindows(request);
+  await rest.createRestScreenWindows({
+    ...request,
+    preferences: { mode: 'fixed', fixedSceneId: 'playground-walk', enabledSceneIds: ['desktop-football'] },
+  });
   await turn();
   expect([desktop.windows.open.length, losses]).toEqual([2, 0]);
+  expect(desktop.windows.open[0]?.page.getURL()).toContain('restScreenEnabledSceneIds=playground-walk');
   desktop.windows.open[0]?.close();
   await turn();
   expect(losses).toBe(1);
