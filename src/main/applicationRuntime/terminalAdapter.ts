@@ -312,9 +312,10 @@ export class TerminalAdapter extends PackageAdapter<TerminalAdapterGiven> {
       changed.map(({ path }) => path),
       () => {
         for (const { path, text } of changed) {
-          // A .bash_profile without a line of the user's would only hide a .profile that comes later.
-          const isOurs = text.split('\n').every((line) => !line || line.endsWith(ownProfile));
-          if (isOurs) this.#files.removeIntegrationFile(path);
+          // A .bash_profile without a line of the user's would only hide a .profile that comes later. Other files stay,
+          // also empty ones: without a .zshrc, each new zsh asks how it should be set up.
+          const isEmpty = text.split('\n').every((line) => !line || line.endsWith(ownProfile));
+          if (isEmpty && basename(path) === '.bash_profile') this.#files.removeIntegrationFile(path);
           else this.#writeStartup(path, text);
         }
       },
