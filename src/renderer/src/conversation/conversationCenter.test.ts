@@ -250,3 +250,28 @@ test('an error goes when the talk goes on, also from the pet', async () => {
   await main.settle();
   expect(center.state.error).toBe(null);
 });
+
+test('whoever stops saving begins a new talk, since the old ones can only be read', async () => {
+  const main = new StandInMain();
+  let mode: ConversationSnapshot['mode'] = 'encrypted';
+  const api: ConversationCenterApi = {
+    ...main.api,
+    getConversationSnapshot: async () =>
+      mode === 'session' ? { ...main.snapshot, activeConversationId: null } : main.snapshot,
+    getConversationStorageStatus: async () => ({ mode, archiveState: 'ready' }) as HistoryStorageStatus,
+  };
+  const open = () => {
+    const center = new ConversationCenter({ api, clock: new ManualClock(0) });
+    center.start();
+    return center;
+  };
+  const viewedIn = async (center: ConversationCenter) => {
+    void center.refresh();
+    await main.settle();
+    return center.state.viewedConversationId;
+  };
+  const center = open();
+  expect(await viewedIn(center)).toBe(main.snapshot.activeConversationId);
+  mode = 'session';
+  expect([await viewedIn(center), await viewedIn(open())]).toEqual([null, null]);
+});

@@ -271,7 +271,11 @@ export class ConversationCenter extends Live<ConversationCenterState> {
     const { snapshot, viewedConversationId: viewed, error } = this.state;
     if (!isTold || !snapshot) throw new Error('The chat is not running');
     const ids = [snapshot.draftConversationId, ...list.conversations.map(({ id }) => id)];
-    const next = viewed && ids.includes(viewed) ? viewed : (snapshot.activeConversationId ?? ids[1] ?? null);
+    // Whoever stops saving can only read the older conversations, and begins a new one.
+    const canOnlyRead = storage.mode === 'session' && storage.archiveState === 'ready';
+    const hasJustStopped = canOnlyRead && this.state.storage?.mode === 'encrypted';
+    const isKept = viewed !== null && ids.includes(viewed) && !hasJustStopped;
+    const next = isKept ? viewed : (snapshot.activeConversationId ?? (canOnlyRead ? null : ids[1]) ?? null);
     this.patch({
       ...{ storage, ...list, error: error === unreadable || error === notFound ? null : error },
       ...(next !== viewed && { viewedConversationId: next, ...noMessages }),
@@ -283,7 +287,10 @@ export class ConversationCenter extends Live<ConversationCenterState> {
   async #readList(): Promise<Pick<ConversationCenterState, 'conversations' | 'nextConversationCursor'>> {
     let { items, nextCursor } = await this.#api.listConversations({ limit });
     // New conversations may have moved the viewed one to the next page.
-    const hasViewed = () => items.some(({ id }) => id === this.state.viewedConversationId);
+    const hasViewed = () => {
+      const { viewedConversationId: viewed } = this.state;
+      return viewed === null || this.isDraftViewed || items.some(({ id }) => id === viewed);
+    };
     while (nextCursor !== null && items.length < this.state.conversations.length + (hasViewed() ? 0 : limit)) {
       const page = await this.#api.listConversations({ cursor: nextCursor, limit });
       items = [...items, ...page.items];
