@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { isLocal } from '../../shared/safeAddresses.ts';
 import type { Desktop } from '../../shell/desktop.ts';
 import type { Environment } from '../base/userEnvironment.ts';
@@ -21,8 +21,9 @@ export function prepareRun({ app }: Pick<Desktop, 'app'>, environment: Environme
   const isServedHere = !app.isPackaged && URL.canParse(VANTREL_RENDERER_URL) && isLocal(new URL(VANTREL_RENDERER_URL));
   const developmentServer = isServedHere ? VANTREL_RENDERER_URL : undefined;
   if (userData) {
-    app.setPath('userData', userData);
-    app.setPath('logs', join(userData, 'logs'));
+    // A relative path is one from where the pet was started. What it links into other programs needs the whole path.
+    app.setPath('userData', resolve(userData));
+    app.setPath('logs', resolve(userData, 'logs'));
   } else if (developmentServer) {
     app.setPath('userData', join(app.getPath('appData'), 'vantrel-pal-dev'));
   }
