@@ -156,6 +156,7 @@ export function CharacterView(props: CharacterViewProps) {
           ))}
         <PetArt
           {...{ profile, pose, onError }}
+          isHeld={dragging}
           alt={props.alt ?? ''}
           style={hasPieces ? body : undefined}
           onReady={() => {

@@ -9,6 +9,8 @@ export type Pose = (typeof poses)[number];
 interface PetArtProps {
   profile: CharacterRendererProfile;
   pose: Pose;
+  /** The user holds the pet, and may shake it next. */
+  isHeld: boolean;
   alt: string;
   style: CSSProperties | undefined;
   onReady(): void;
@@ -20,7 +22,7 @@ interface PetArtProps {
  * The character's pictures, one of them visible. The others stay in the page too: an image with a new `src` shows the
  * old picture for a frame or two, while the animation of the new pose has already begun.
  */
-export function PetArt({ profile, pose, alt, style, onReady, onFailure, onError }: PetArtProps) {
+export function PetArt({ profile, pose, isHeld, alt, style, onReady, onFailure, onError }: PetArtProps) {
   const shown = useRef<HTMLImageElement>(null);
   const look = () => {
     const picture = shown.current;
@@ -46,6 +48,18 @@ export function PetArt({ profile, pose, alt, style, onReady, onFailure, onError 
   const lookAgain = useEffectEvent(look);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another picture is shown
   useEffect(() => lookAgain(), [pose]);
+
+  useEffect(() => {
+    if (!isHeld) return;
+    // The page has asked in vain for pictures of a plugin that came later.
+    for (const picture of shown.current?.parentElement?.querySelectorAll<HTMLImageElement>('.pet-art') ?? []) {
+      const { complete, naturalWidth, src } = picture;
+      if (!complete || naturalWidth) continue;
+      // WebKit does not ask again for the same address.
+      picture.removeAttribute('src');
+      picture.src = src;
+    }
+  }, [isHeld]);
 
   return poses.map((each) => (
     <img
