@@ -58,7 +58,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const dsh = new DshAdapter({
     ...shared,
     bundleDirectory: ownFolder('dsh-plugin'),
-    petResourceRoot: () => application.resources.nativePetRoot,
+    petResourceRoot: () => application.resources.webPetRoot,
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
     port: dshPort,
