@@ -154,6 +154,9 @@ test('a server that keeps silent is not waited for', async () => {
   for (const stall of [() => {}, (response: ServerResponse) => response.write('{')]) {
     server.misbehave = stall;
     expect(await codeOf(open({ timeoutMs: 300 }).refreshCatalog())).toBe('DOWNLOAD_FAILED');
+    const distribution = open();
+    setTimeout(() => distribution.end(), 300);
+    expect(await codeOf(distribution.refreshCatalog())).toBe('DOWNLOAD_FAILED');
   }
 });
 

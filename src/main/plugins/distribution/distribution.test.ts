@@ -125,6 +125,7 @@ class Machine {
   #source() {
     return {
       remote: {
+        end() {},
         refreshCatalog: async () => {
           this.#fail('refresh');
           this.troubles.delete('catalog');

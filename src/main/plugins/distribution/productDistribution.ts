@@ -27,6 +27,8 @@ export interface PluginSource {
   readonly remote: {
     refreshCatalog(): Promise<Catalog>;
     downloadAndInstall(pluginId: string): Promise<PluginInstallResult>;
+    /** Gives up what is being downloaded. */
+    end(): void;
   };
   readonly installer: {
     /** Throws for a plugin whose files are damaged. */
@@ -137,6 +139,7 @@ export class ProductPluginDistribution implements PluginDistribution {
   /** The application quits: nothing more is started. */
   end(): void {
     this.#hasEnded = true;
+    this.#given.source?.remote.end();
   }
 
   /** Ends each plugin before those that it requires. All of them stay switched on. */

@@ -11,10 +11,16 @@ const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistribut
 export class DistributionServer {
   readonly #fetch: typeof globalThis.fetch;
   readonly #timeoutMs: number;
+  readonly #end = new AbortController();
 
   constructor(given: { fetch: typeof globalThis.fetch; timeoutMs: number }) {
     this.#fetch = given.fetch;
     this.#timeoutMs = given.timeoutMs;
+  }
+
+  /** Makes all requests fail, also one that is running. */
+  end(): void {
+    this.#end.abort();
   }
 
   /** The time limit includes reading the body. */
@@ -61,7 +67,7 @@ export class DistributionServer {
       return await this.#fetch(url, {
         redirect: 'error',
         credentials: 'omit',
-        signal: AbortSignal.timeout(this.#timeoutMs),
+        signal: AbortSignal.any([AbortSignal.timeout(this.#timeoutMs), this.#end.signal]),
         // A compressed response would have another size than the catalog says.
         headers: { 'Cache-Control': 'no-store', 'Accept-Encoding': 'identity' },
       });

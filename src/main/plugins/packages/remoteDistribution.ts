@@ -91,6 +91,11 @@ export class FirstPartyRemoteDistribution {
     this.#memory = storage.scope('host.first-party-remote-distribution', 1);
   }
 
+  /** The application quits, and does not wait for the server. */
+  end(): void {
+    this.#server.end();
+  }
+
   /** The last valid catalog. It may have expired. */
   currentCatalog(): VerifiedCatalog | null {
     return this.#catalog;
