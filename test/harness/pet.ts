@@ -52,11 +52,12 @@ export class Pet {
   #process: { child: ChildProcessByStdio<null, Readable, Readable>; ended: Promise<number | null> } | undefined;
   #said = '';
 
-  constructor(screen: VirtualScreen, environment: Record<string, string>, program = 'out/main/index.js', density = 1) {
+  constructor(screen: VirtualScreen, environment: Record<string, string>, program?: string, density = 1) {
     this.screen = screen;
-    this.#program = join(root, program);
+    this.#program = join(root, program ?? 'out/main/index.js');
     this.hand = new Hand(screen.environment, density);
-    this.#environment = environment;
+    // Only other builds fetch plugins, even when this release has keys for that.
+    this.#environment = { ...(!program && { VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1' }), ...environment };
   }
 
   get pid(): number {
