@@ -151,10 +151,15 @@ test('what is typed while a reply runs stays in the field, and goes out when its
   await pet.hand.key(...['h', 'i', 'Return', 'h', 'o', 'w', 'Return', 'a', 'r', 'e']);
   await page.see('One moment');
   await stands(page, 'howare');
+  // Whoever clicks types on.
   await page.click('Stop');
-  await page.click({ css: '.dock input' });
-  await pet.hand.key('Return');
-  await until('the second question', () => lastWords(provider) === 'howare');
+  await pet.hand.type(' you');
+  await stands(page, 'howare you');
+  await page.click({ css: '.dock-send' });
+  await pet.hand.type('so');
+  await until('the second question', () => lastWords(provider) === 'howare you');
+  await stands(page, 'so');
+  await pet.hand.key('BackSpace', 'BackSpace', 'Escape');
 
   await page.click('Stop');
 
@@ -166,8 +171,13 @@ test('what is typed while a reply runs stays in the field, and goes out when its
   await center.see('Stop');
   await stands(center, 'too');
   await center.click('Stop');
+  await pet.hand.type(' hot');
+  await stands(center, 'too hot');
   await center.click('Send');
-  await until('the last question', () => lastWords(provider) === 'too');
+  await pet.hand.type('or cold');
+  await until('the last question', () => lastWords(provider) === 'too hot');
+  await stands(center, 'or cold');
+  await center.see('Stop');
   expect(provider.requests).toHaveLength(4);
 });
 

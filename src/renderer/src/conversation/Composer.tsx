@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect } from 'react';
+import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { useDraft } from '../kit/draft.ts';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
@@ -33,6 +33,11 @@ export function Composer({ center, field }: ComposerProps) {
 
   const submit = () => {
     if (canSend) void draft.send(reminders.route);
+  };
+  // Whoever clicks types on. "Stop" takes the place of "Send", and a space would press it.
+  const onClickOf = (act: () => void) => (event: MouseEvent) => {
+    onFirstClick(act)(event);
+    field.current?.focus();
   };
   const followKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event.nativeEvent)) return;
@@ -75,9 +80,9 @@ export function Composer({ center, field }: ComposerProps) {
       <div className="row">
         <span className="soft small">{texts.shiftEnterHint}</span>
         {request ? (
-          <Button onClick={onFirstClick(center.cancel)}>{texts.stop}</Button>
+          <Button onClick={onClickOf(center.cancel)}>{texts.stop}</Button>
         ) : (
-          <Button look="primary" busy={starting} disabled={!canSend} onClick={onFirstClick(submit)}>
+          <Button look="primary" busy={starting} disabled={!canSend} onClick={onClickOf(submit)}>
             <UiIcon name="send" size={16} />
             {starting ? texts.thinking : texts.send}
           </Button>

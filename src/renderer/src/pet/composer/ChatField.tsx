@@ -115,8 +115,12 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
             className="dock-button dock-send"
             title={texts.sendTitle}
             aria-label={texts.sendTitle}
-            disabled={isBusy}
-            onClick={send}
+            // The `disabled` attribute would drop the keyboard focus. Whoever clicks types on.
+            aria-disabled={isBusy}
+            onClick={() => {
+              void send();
+              input.current?.focus();
+            }}
           >
             <UiIcon name="send" size={15} />
           </button>
