@@ -94,7 +94,11 @@ test('who goes on talking after a reminder is heard, and a card that was left op
   const { pet, time, provider, page } = await startReminding();
   await say(pet, page, 'remind me in 30 minutes to stretch');
   await page.see('Confirm reminder');
-  await pet.hand.key('Return');
+  const word = ['ctrl+shift+u', '4', 'f', '6', '0', 'Return'];
+  await pet.hand.key(...word);
+  await until('the word to stand there', () => page.evaluate(`document.activeElement.value === '你'`));
+  await page.see('Confirm reminder');
+  await pet.hand.key('BackSpace', 'Return');
   await page.see('Reminder saved');
   await until('the field to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'INPUT'`));
   // An input method gets the first letter too, and the Return that completes its word. Some show that word in a window of
@@ -102,7 +106,7 @@ test('who goes on talking after a reminder is heard, and a card that was left op
   await page.evaluate(
     `document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }))`,
   );
-  await pet.hand.key('ctrl+shift+u', '4', 'f', '6', '0', 'Return');
+  await pet.hand.key(...word);
   await until('the word to stand there', () => page.evaluate(`document.activeElement.value === '你'`));
   await page.see('Reminder saved');
   await pet.hand.key('Return');

@@ -30,20 +30,7 @@ export function ReminderProposalCard({ interpretation, created, ...props }: Remi
 
 function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
   const texts = reminderTexts[language];
-  // The composer keeps the focus, since an input method would miss the first letter that is typed on a button. As long as
-  // nothing is typed, Enter and Escape close the notice from there.
-  useEffect(() => {
-    const follow = (event: globalThis.KeyboardEvent) => {
-      const { key, repeat, target } = event;
-      const isUnused = target instanceof Element && target.matches('body, :placeholder-shown');
-      if (!isUnused || repeat || isForInputMethod(event) || (key !== 'Enter' && key !== 'Escape')) return;
-      event.preventDefault();
-      event.stopPropagation();
-      onClose();
-    };
-    addEventListener('keydown', follow, true);
-    return () => removeEventListener('keydown', follow, true);
-  }, [onClose]);
+  useKeysFromComposer(onClose, onClose);
   return (
     <div className="reminder-proposal-card" role="status" onMouseDown={(event) => event.preventDefault()}>
       <h3>
@@ -83,7 +70,8 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
   };
   const isDateMissing = base.recurrence === 'once' && base.date === null;
   const [missing] = isProposal ? [] : isDateMissing ? ['date'] : interpretation.fields.missingFields;
-  const card = useFocusInside<HTMLFormElement>(missing ? `[name="${missing}"]` : '[type="submit"]');
+  const card = useFocusInside<HTMLFormElement>(missing && `[name="${missing}"]`);
+  useKeysFromComposer(busy ? () => {} : goOn, busy ? () => {} : props.onDiscard);
 
   return (
     <form
@@ -137,16 +125,37 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
 }
 
 /**
- * Focuses the field or button that needs the user, unless a text stands in the composer. Typing a letter on a button
- * returns the focus to the composer.
+ * The composer keeps the focus as long as nothing has to be filled in, since an input method would miss the first letter
+ * that is typed on a button. While nothing is typed, Enter and Escape act on the card from there.
  */
-function useFocusInside<Card extends HTMLElement>(selector: string) {
+function useKeysFromComposer(goOn: () => void, leave: () => void): void {
+  useEffect(() => {
+    const follow = (event: globalThis.KeyboardEvent) => {
+      const { key, repeat, target } = event;
+      const isUnused = target instanceof Element && target.matches('body, :placeholder-shown');
+      if (!isUnused || target.closest('.reminder-proposal-card') || repeat || isForInputMethod(event)) return;
+      if (key !== 'Enter' && key !== 'Escape') return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (key === 'Enter') goOn();
+      else leave();
+    };
+    addEventListener('keydown', follow, true);
+    return () => removeEventListener('keydown', follow, true);
+  }, [goOn, leave]);
+}
+
+/**
+ * Focuses the field that has to be filled in, unless a text stands in the composer. Typing a letter on a button returns
+ * the focus to the composer.
+ */
+function useFocusInside<Card extends HTMLElement>(selector: string | undefined) {
   const card = useRef<Card>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
   useEffect(() => {
     const composer = document.activeElement;
     if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
-    card.current?.querySelector<HTMLElement>(selector)?.focus();
+    if (selector) card.current?.querySelector<HTMLElement>(selector)?.focus();
     card.current?.addEventListener('keydown', (event) => {
       if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.focus();
     });
