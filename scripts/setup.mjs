@@ -1,7 +1,7 @@
 /** Installs what a machine lacks before the pet can start, and is quick when nothing is missing. */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -72,12 +72,34 @@ export function setUp(...needs) {
   else if (!process.features.typescript) throw new Hindrance('Here the pet needs Node 22.18 or newer.');
   // From here on `node` is the project's own.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
+  if (isLinux) lockProject();
   if (!hasLibraries()) {
     say('Fetching the libraries. Where the network does not answer, this gives up after a good minute');
     // No dependency needs its install script.
     show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
   build();
+  if (lock !== 'ignore') closeSync(lock);
+  lock = 'ignore';
+}
+
+/**
+ * The open folder of the project while this process may change it. What it starts keeps it open too: npm can live on
+ * after Ctrl+C.
+ * @type {number | 'ignore'}
+ */
+let lock = 'ignore';
+
+/** Two commands that fetch libraries at the same time would leave them damaged for good. So the second one waits. */
+function lockProject() {
+  const folder = openSync(root, 'r');
+  const take = (/** @type {string[]} */ ...how) =>
+    spawnSync('flock', [...how, '3'], { stdio: ['ignore', 'ignore', 'ignore', folder] }).status;
+  if (take('--timeout', '1') === 1) {
+    say('Waiting for another command that fetches or builds');
+    take();
+  }
+  lock = folder;
 }
 
 /** @param {string[]} names */
@@ -166,7 +188,7 @@ function fingerprint(path) {
 /** Runs a program with its output on the terminal. @param {string[]} line */
 function show(...line) {
   const [command = '', ...args] = line;
-  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: ['inherit', 'inherit', 'inherit', lock] });
   if (error) throw new Hindrance(`"${command}" cannot be started: ${error.message}`);
   if (status) throw new Hindrance(`"${line.join(' ')}" failed. The lines above say why.`);
 }

@@ -1,6 +1,7 @@
-import { spawnSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { execFile, spawnSync } from 'node:child_process';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 
@@ -43,4 +44,19 @@ test.each([
   expect(status).toBe(1);
   expect(said).toMatch(/missing: gir1.2-gtk-3.0 .* xvfb openbox/);
   expect(said).toMatch(outcome);
+});
+
+test('of two commands at the same time one builds, and the other waits for it', async () => {
+  const folder = temporaryFolder();
+  for (const name of ['scripts', 'src', 'links', 'node_modules']) mkdirSync(join(folder, name));
+  for (const name of ['package-lock.json', 'node_modules/.package-lock.json', 'vite.config.ts']) {
+    writeFileSync(join(folder, name), '{ "packages": {} }');
+  }
+  copyFileSync(join(import.meta.dirname, 'setup.mjs'), join(folder, 'scripts/setup.mjs'));
+  // A second build would fail.
+  writeFileSync(join(folder, 'scripts/build.ts'), `setTimeout(() => require('node:fs').mkdirSync('out'), 500);`);
+  const command = `import('./scripts/setup.mjs').then(({ run, setUp }) => run(async () => setUp() ?? 0))`;
+  const start = () => promisify(execFile)('node', ['-e', command], { cwd: folder });
+  const [one, other] = await Promise.all([start(), start()]);
+  expect(`${one.stdout}${other.stdout}`.match(/Building/g)).toHaveLength(1);
 });
