@@ -121,6 +121,18 @@ test('a click on it is for it, and one beside it for what lies there, at once', 
   }
 });
 
+test('it can be clicked while it asks about a reminder, and so can its questions', async () => {
+  const environment = { VANTREL_E2E_LOCAL_PROVIDER_URL: 'http://127.0.0.1:9' };
+  const { window } = await startHere('with', { environment });
+  await window.click({ css: '.dock-launcher' });
+  // Not every hand can type here.
+  await window.evaluate(`document.execCommand('insertText', false, 'remind me in 10 minutes to drink')`);
+  await window.click({ css: '.dock-send' });
+  await window.click({ css: '.pet-drag' });
+  await window.click('Cancel');
+  await window.miss('Cancel');
+});
+
 /** How different two pictures are in their first and last rows, where panels would be: 0 to 1. */
 function differenceAtEdges(one: Picture, other: Picture): number {
   if (one.width !== other.width || one.height !== other.height) return 1;

@@ -28,6 +28,8 @@ export class InputRegion {
   readonly #page: ClearPage;
   #mouse: WindowState['mouse'] = 'taken';
   #region = new cairo.Region();
+  /** Of the window when the region was set. Mutter cuts the region to it, and keeps that when the window grows. */
+  #size = '';
   #timer: number | null = null;
 
   constructor(window: Gtk.Window, page: ClearPage) {
@@ -42,11 +44,13 @@ export class InputRegion {
 
   /** Call it for each new picture of the page. */
   follow(): void {
-    if (this.#mouse !== 'forwarded' || this.#timer !== null) return;
+    if (this.#mouse === 'ignored' || this.#timer !== null) return;
     this.#timer = GLib.timeout_add(GLib.PRIORITY_DEFAULT, reshaped, () => {
       this.#timer = null;
-      const { drawn } = this.#page;
-      if (this.#mouse === 'forwarded' && difference(drawn, this.#region) > breath) this.#apply(drawn);
+      if (this.#mouse === 'forwarded') {
+        const { drawn } = this.#page;
+        if (difference(drawn, this.#region) > breath) this.#apply(drawn);
+      } else if (this.#mouse === 'taken' && this.#size !== String(this.#window.get_size())) this.#apply(allButCorner);
       return GLib.SOURCE_REMOVE;
     });
   }
@@ -57,6 +61,7 @@ export class InputRegion {
 
   #apply(region: cairo.Region): void {
     this.#region = region;
+    this.#size = String(this.#window.get_size());
     this.#window.input_shape_combine_region(region);
     void pause(noted).then(() => {
       this.#page.drawTrace();

@@ -7,6 +7,7 @@ import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
 import { followScale, fromGtk, toGtk } from './density.ts';
 import { readCursor } from './displays.ts';
+import { regionOf } from './drawing.ts';
 import { coverDisplay } from './fullScreen.ts';
 import { contains, sameRectangle, sameSize } from './geometry.ts';
 import { InputRegion } from './inputRegion.ts';
@@ -26,6 +27,8 @@ const settled = 100;
 const obeyed = 1000;
 /** Milliseconds after which a window manager has usually resized a window. */
 const rescaled = 200;
+/** Larger than any window. */
+const everywhere = regionOf({ x: 0, y: 0, width: 10_000, height: 10_000 });
 
 export interface WindowEvents {
   /** The user or the window manager has moved the window. `turn` is the last change by main that it had carried out. */
@@ -259,7 +262,10 @@ export class HostWindow {
       this.#inputRegion.set(mouse);
       return;
     }
-    this.#window.input_shape_combine_region(mouse === 'taken' ? null : new cairo.Region());
+    // The frame of xfwm4 copies the region when that is set, and would let clicks through where the window grows later.
+    const isCopied = this.#resizing && this.#window.get_screen().get_window_manager_name() === 'Xfwm4';
+    const all = isCopied ? everywhere : null;
+    this.#window.input_shape_combine_region(mouse === 'taken' ? all : new cairo.Region());
     lookUnderPointer(this.#window);
   }
 
