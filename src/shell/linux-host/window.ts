@@ -310,7 +310,9 @@ export class HostWindow {
     const place = toGtk(bounds);
     const hasSize = this.#size && sameSize(this.#size, place);
     if (!hasSize) {
-      limitSize(this.#window, this.#options, place, this.#size);
+      // Some window managers take a window as large as the display for full screen. Only strict limits make it small again.
+      const isFull = ((this.#window.get_window()?.get_state() ?? 0) & Gdk.WindowState.FULLSCREEN) !== 0;
+      limitSize(this.#window, this.#options, place, isFull ? undefined : this.#size);
       // Place and size in one step: between two, some window managers would push the window back onto the screen.
       this.#stand(place);
     }

@@ -117,10 +117,12 @@ declare module 'gi://Gdk?version=3.0' {
     const EventMask: { PROPERTY_CHANGE_MASK: number };
     function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
+    const WindowState: { FULLSCREEN: number };
     interface DrawingContext {
       get_cairo_context(): cairo.Context;
     }
     interface Window {
+      get_state(): number;
       get_origin(): [known: number, x: number, y: number];
       get_position(): [x: number, y: number];
       get_device_position(device: Device): [child: Window | null, x: number, y: number, state: number];
