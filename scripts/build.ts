@@ -3,12 +3,12 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build as esbuild } from 'esbuild';
 import { build as vite } from 'vite';
-import { pluginServer } from '../src/main/base/releaseSettings.ts';
-import { signingKeysOf } from '../src/main/plugins/packages/trustRoots.ts';
 import { windowKinds, windowRoles } from '../src/shared/channels/row.ts';
 import { bridgeMethods } from '../src/shared/channels/table.ts';
 import { dshPluginName } from '../src/shared/dshBridge.ts';
+import { checkRelease } from './packing/releaseCheck.ts';
 import { pluginProgram } from './pluginProgram.ts';
+import { run } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
 const out = join(root, 'out');
@@ -42,8 +42,7 @@ export const mainProgram = {
 } satisfies BuildOptions;
 
 export async function build(): Promise<void> {
-  // Throws for an invalid key, with which the application would not start.
-  signingKeysOf(pluginServer);
+  checkRelease();
   // File names contain a hash, so old files would stay.
   await rm(join(out, 'main'), { recursive: true, force: true });
   await Promise.all([
@@ -125,4 +124,4 @@ export async function build(): Promise<void> {
   ]);
 }
 
-if (import.meta.main) await build();
+if (import.meta.main) await run(() => build().then(() => 0));

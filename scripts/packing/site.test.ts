@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
 import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { readPluginArchive } from '../../src/main/plugins/packages/archive.ts';
+import { archivePackage } from '../../src/main/plugins/packages/packing.ts';
 import { root } from '../setup.mjs';
 import { keysIn, type MakerKeys, settingsWith } from './keys.ts';
 import { Site } from './site.ts';
@@ -35,6 +36,11 @@ test('the keys are for their owner only, and never lie in the project', () => {
   expect(modes).toEqual([0o600, 0o600]);
   expect(keysIn(join(folder, 'keys'), new Date(0)).catalog.keyId).toBe(keys.catalog.keyId);
   expect(() => keysIn(join(root, 'out/keys'), new Date())).toThrow('Keep the keys outside of the project');
+  // Others of the same day do not take their place.
+  const others = settingsWith(keysIn(join(folder, 'others'), new Date(now)));
+  expect(Object.keys(others.catalogSigningKeys)).toHaveLength(2);
+  const published = join(folder, 'site');
+  expect(() => keysIn(join(published, 'keys'), new Date(), published)).toThrow('Keep the keys outside of SITE');
 });
 
 test('all plugins that can travel are packed, each time in the same way', async () => {
@@ -63,10 +69,16 @@ test('a catalog is signed anew without packing, and a later version gets its own
   expect((await site.pack(new Map(), now + 3)).plugins).toEqual(next.plugins);
 });
 
-test('a release in which a plugin may do more needs a server of its own', () => {
+test('a release in which a plugin may do more, or has other files, needs a server of its own', async () => {
   const path = join(folder, 'site/catalog.json');
   const catalog = readFileSync(path, 'utf8');
   writeFileSync(path, catalog.replace('"permissions":[', '"permissions":["asset.read",'));
   expect(() => site.sign(now + 4)).toThrow('Give this release a server name and a folder of its own.');
   writeFileSync(path, catalog);
+
+  const [codex] = filesOf('site/packages/agent.codex/0.5.1');
+  writeFileSync(codex!, await archivePackage([{ path: 'payload/more.txt', bytes: Buffer.from('more') }]));
+  await expect(site.pack(new Map([['agent.codex', '0.5.2']]), now + 4)).rejects.toThrow(
+    'holds other files than before',
+  );
 });

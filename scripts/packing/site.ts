@@ -16,13 +16,17 @@ import {
   pluginDistributionBaseUrl,
   verifyCatalog,
 } from '../../src/main/plugins/packages/catalog.ts';
-import { packageExtension } from '../../src/main/plugins/packages/packageFormat.ts';
+import { type PluginPackageFile, packageExtension } from '../../src/main/plugins/packages/packageFormat.ts';
 import { archivePackage, signCatalog, signPackage } from '../../src/main/plugins/packages/packing.ts';
 import { signingKeysOf } from '../../src/main/plugins/packages/trustRoots.ts';
 import { verifyPluginPackage } from '../../src/main/plugins/packages/verifyPackage.ts';
 import { Hindrance, root } from '../setup.mjs';
 import type { MakerKeys } from './keys.ts';
 import { payloadOf } from './payloads.ts';
+
+const ownServer =
+  'Give this release a server name and a folder of its own. Raise "version" in\n' +
+  'src/main/plugins/base/builtinManifests.ts too, or nobody is offered the new packages.';
 
 /** The folder that a web server offers to all pets. All that goes in is first checked as in the application. */
 export class Site {
@@ -63,8 +67,7 @@ export class Site {
       if ((error as { code?: string }).code !== 'CATALOG_SECURITY_PROFILE_CHANGED') throw error;
       const { pluginId } = error as { pluginId?: string };
       throw new Hindrance(
-        `${pluginId} may touch other things than before, so pets of an earlier release would refuse the whole catalog.\n` +
-          'Give this release a server name and a folder of its own.',
+        `${pluginId} may touch other things than before, so pets of an earlier release would refuse the whole catalog.\n${ownServer}`,
       );
     }
   }
@@ -73,9 +76,13 @@ export class Site {
     const { targetManifest, targetManifestSecurityProfileSha256 } = requireDistributionEntry(id);
     const version = wanted ?? before?.manifest.version ?? targetManifest.version;
     const manifest = { ...targetManifest, version };
-    const archive = await archivePackage(signPackage(manifest, await payloadOf(id, version), this.#keys.package));
+    const files = signPackage(manifest, await payloadOf(id, version), this.#keys.package);
+    const archive = await archivePackage(files);
     const sha256 = hash('sha256', archive);
-    if (before) assertNewer(before, version, sha256);
+    if (before) {
+      assertNewer(before, version, sha256);
+      await this.#assertSameFiles(before, files);
+    }
     const url = pluginArtifactUrl(id, version, sha256);
     await this.#store(url.slice(pluginDistributionBaseUrl.length), archive);
     return {
@@ -84,6 +91,21 @@ export class Site {
       signerKeyId: this.#keys.package.keyId,
       artifact: { url, bytes: archive.length, sha256 },
     };
+  }
+
+  /** Pets take only packages with exactly the files that their release knows. */
+  async #assertSameFiles({ manifest, artifact }: PluginCatalogEntry, files: readonly PluginPackageFile[]) {
+    const offered = join(this.#folder, artifact.url.slice(pluginDistributionBaseUrl.length));
+    if (!existsSync(offered)) return;
+    const namesOf = (list: readonly PluginPackageFile[]) =>
+      list
+        .map(({ path }) => path)
+        .toSorted()
+        .join();
+    if (namesOf(await readPluginArchive(offered)) === namesOf(files)) return;
+    throw new Hindrance(
+      `${manifest.id} holds other files than before, so pets of an earlier release would refuse it.\n${ownServer}`,
+    );
   }
 
   async #store(name: string, archive: Uint8Array): Promise<void> {

@@ -13,17 +13,21 @@ const signingKeys = z.object({
   keys: z.array(z.object({ keyId: z.string(), publicKeyPem: z.string() })),
 });
 
-/**
- * Checks the content folder that a plugin has brought. Throws unless all packs load and the signing keys are those that
- * the application trusts.
- */
-export function verifyProactiveContentResources(folder: string, trusted: ContentServer['keys']): void {
+/** Throws unless all packs in the folder load, and are the ones that their records of origin tell of. */
+export function verifyContentPacks(folder: string): void {
   const inFamily = (family: string, load: (pack: string, provenance: string) => unknown) =>
     load(join(folder, family, 'fallback-v1.json'), join(folder, family, 'fallback-v1.provenance.json'));
   inFamily('quotes', loadProactiveFallbackPack);
   inFamily('tap-replies', loadTapReplyFallbackPack);
   inFamily('routine-reminders', loadRoutineFallbackPack);
+}
 
+/**
+ * Checks the content folder that a plugin has brought. Throws unless all packs load and the signing keys are those that
+ * the application trusts.
+ */
+export function verifyProactiveContentResources(folder: string, trusted: ContentServer['keys']): void {
+  verifyContentPacks(folder);
   const list = readFileSync(join(folder, 'quotes/stable-signing-keys-v1.json'), 'utf8');
   const { success, data } = signingKeys.safeParse(JSON.parse(list));
   const areTrusted =
