@@ -11,7 +11,13 @@ test('the application starts on Electron when its main script has been read, ope
   const home = temporaryFolder();
   const socket = join(home, 'driver');
   const application = spawn(process.execPath, ['test/fakes/asElectron.ts', '.'], {
-    env: { PATH: process.env.PATH, HOME: home, VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_DRIVER: socket },
+    env: {
+      PATH: process.env.PATH,
+      HOME: home,
+      VANTREL_USER_DATA_DIR: join(home, 'data'),
+      VANTREL_E2E_DRIVER: socket,
+      VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1',
+    },
     stdio: ['ignore', 'inherit', 'pipe'],
   });
   const ended = once(application, 'close');

@@ -50,7 +50,8 @@ test('a line comes in the morning and is liked, a check-in follows and is answer
   await page.see('You can reply if you feel like it.');
   await say(pet, page, 'Good idea!');
   await page.see('Hello!');
-  expect(JSON.stringify(provider.requests[1]?.body)).toContain(JSON.stringify(checkIn).slice(1, -1));
+  // In a release with a server for texts, the pet has asked for those too.
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain(JSON.stringify(checkIn).slice(1, -1));
 });
 
 test('nothing comes to a pet that is busy, and a hidden one comes back for a check-in without taking the keyboard', async () => {

@@ -31,6 +31,8 @@ const pet = new TriedPet(
   {
     ...process.env,
     ...screen?.environment,
+    // Also when this release fetches its plugins.
+    VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1',
     VANTREL_USER_DATA_DIR: userData,
     VANTREL_E2E_DESKTOP_DIR: desktop,
   },
