@@ -103,7 +103,11 @@ function Head({ center, overview }: PartProps) {
       {hasCatalog && distribution.catalogSequence === null && <p>{texts.catalogUnread}</p>}
       <div className="cluster">
         {hasCatalog && (
-          <Button busy={refreshingCatalog} disabled={refreshingCatalog || isDisabled} onClick={center.refreshCatalog}>
+          <Button
+            busy={refreshingCatalog}
+            disabled={refreshingCatalog || isDisabled}
+            onClick={() => void center.refreshCatalog()}
+          >
             {refreshingCatalog ? texts.refreshingCatalog : texts.refreshCatalog}
           </Button>
         )}
@@ -137,7 +141,7 @@ function WantedCard({ center, overview, children }: PartProps & { children: Reac
 function Cards({ center, overview }: PartProps) {
   const { language } = useLanguage();
   const texts = pluginCenterTexts[language];
-  const { retryingHost, changingPluginId } = usePart(plugins, (state) => state);
+  const { retryingHost, refreshingCatalog, changingPluginId } = usePart(plugins, (state) => state);
   const { mode, notice } = center.state;
   const items = overview.items.filter(({ category }) => mode === 'overview' || pluginCenterMode(category) === mode);
   if (!items.length) {
@@ -146,6 +150,9 @@ function Cards({ center, overview }: PartProps) {
   const isDisabled = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
   const managed = (item: PluginCenterItem) =>
     !item.userControllable || item.userEnabled ? managementTarget(item) : null;
+  // Links lead to a card, from where the button for all plugins may be out of sight.
+  const needsCatalog = ({ installation }: PluginCenterItem) =>
+    overview.distribution?.catalogSequence === null && installation?.state === 'not-installed';
   const needsOf = ({ dependencies }: PluginCenterItem) =>
     overview.items.filter(
       ({ id, userControllable, userEnabled }) => userControllable && !userEnabled && dependencies.required.includes(id),
@@ -166,6 +173,8 @@ function Cards({ center, overview }: PartProps) {
               onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
               onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
               onManage={target ? () => center.manage(target) : undefined}
+              refreshingCatalog={refreshingCatalog}
+              onRefreshCatalog={needsCatalog(item) ? () => void center.refreshCatalog(item.id) : undefined}
             />
           </ManagementTarget>
         );
