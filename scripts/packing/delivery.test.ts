@@ -160,6 +160,13 @@ test('a server that keeps silent is not waited for', async () => {
   }
 });
 
+test('a package comes over a line that is too slow for a catalog', async () => {
+  const distribution = open({ timeoutMs: 1000 });
+  await distribution.refreshCatalog();
+  server.misbehave = (response, content) => setTimeout(() => response.end(content), 1500);
+  expect(await distribution.downloadAndInstall(codex)).toMatchObject({ status: 'installed' });
+});
+
 test("yesterday's catalog is refused, also by the next start, and the newest serves until it expires", async () => {
   const names = ['catalog.json', 'catalog.sig.json'];
   const yesterday = names.map((name) => readFileSync(offered(name)));

@@ -8,6 +8,9 @@ import { FirstPartyRemoteDistributionError, type PluginCatalogEntry } from './ca
 const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
   new FirstPartyRemoteDistributionError(...said);
 
+/** Those of two megabytes take half a minute on a slow line. */
+const packageTimeoutMs = 60_000;
+
 export class DistributionServer {
   readonly #fetch: typeof globalThis.fetch;
   readonly #timeoutMs: number;
@@ -67,7 +70,7 @@ export class DistributionServer {
       return await this.#fetch(url, {
         redirect: 'error',
         credentials: 'omit',
-        signal: AbortSignal.any([AbortSignal.timeout(this.#timeoutMs), this.#end.signal]),
+        signal: AbortSignal.any([AbortSignal.timeout(pluginId ? packageTimeoutMs : this.#timeoutMs), this.#end.signal]),
         // A compressed response would have another size than the catalog says.
         headers: { 'Cache-Control': 'no-store', 'Accept-Encoding': 'identity' },
       });
