@@ -124,4 +124,5 @@ export async function build(): Promise<void> {
   ]);
 }
 
-if (import.meta.main) await run(() => build().then(() => 0));
+// Not `import.meta.main`: on macOS and Windows this runs on the user's own Node, and some do not know it.
+if (process.argv[1]?.endsWith('build.ts')) await run(() => build().then(() => 0));

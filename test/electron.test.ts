@@ -44,7 +44,8 @@ test('the application starts on Electron when its main script has been read, ope
   const ask = (expression: string) => driver.call('evaluate', { window: 'settings', expression });
   expect((await ask('api.getConfig()')) as PublicConfig).toMatchObject({ effectiveLanguage: 'en' });
   await expect(ask(`api.setPetName('x'.repeat(1000))`)).rejects.toThrow('IPC 参数不合法');
-  await driver.call('quit', {});
+  // As a terminal sends it through the programs that have started the pet.
+  for (let times = 0; times < 3; times++) application.kill('SIGINT');
   expect(await ended).toEqual([0, null]);
   expect(said).toBe('');
 });

@@ -51,6 +51,7 @@ function isLetPass(source: EventEmitter, name: string): boolean {
 class App extends EventEmitter {
   readonly isPackaged = false;
   readonly name = 'vantrel-pal';
+  readonly commandLine = { appendSwitch() {} };
   readonly #ready = Promise.withResolvers<void>();
   readonly #paths: Record<string, string> = {
     appData: join(homedir(), 'AppData'),

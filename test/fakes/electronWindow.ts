@@ -104,7 +104,7 @@ class WebContents extends EventEmitter {
       },
     };
     const assign = (to: string) => this.#visit(new URL(to, this.#url).href);
-    const bridge = vm.createContext({ queueMicrotask, location: { assign } });
+    const bridge = vm.createContext({ queueMicrotask, location: { assign }, addEventListener() {} });
     for (const script of [...state.preloads, this.#preload]) {
       const run = vm.runInContext(`(function (require) {${readFileSync(script, 'utf8')}\n})`, bridge);
       run((name: string) => {

@@ -74,8 +74,8 @@ const trials: Record<string, () => Promise<unknown>> = {
   },
 
   'Every other window opens': async () => {
-    await pet.open('settings', 'Settings…');
-    await pet.open('chat', 'Conversation Center…');
+    await pet.open('settings', 'traySettings');
+    await pet.open('chat', 'trayConversation');
     for (const role of ['settings', 'chat']) {
       await until(`something in ${role}`, () => pet.evaluate(role, 'document.body.innerText.length > 50'));
       await savePicture(role);
@@ -94,7 +94,7 @@ const trials: Record<string, () => Promise<unknown>> = {
     const open = filesWith(secret, userData);
     if (open.length) throw new Error(`It can be read in ${open.join(', ')}`);
     await pet.start();
-    await pet.open('settings', 'Settings…');
+    await pet.open('settings', 'traySettings');
     const list = await pet.evaluate<ReminderResult<{ page: ReminderListPage }>>('settings', 'api.listReminders({})');
     if (!JSON.stringify(list).includes(secret)) throw new Error(`It is gone: ${JSON.stringify(list)}`);
   },

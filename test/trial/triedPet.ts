@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { petProgram } from '../../scripts/setup.mjs';
+import { appTexts } from '../../src/shared/i18n/app.ts';
 import { Driver, type WindowReport } from '../harness/driver.ts';
 import { until } from '../harness/until.ts';
 
@@ -53,8 +54,12 @@ export class TriedPet {
     });
   }
 
-  async open(role: string, label: string): Promise<void> {
-    await until(`"${label}" in the menu`, () => this.#call.call('chooseMenu', { menu: 'tray', label }));
+  /** By its entry in the menu of the tray, whatever language this machine speaks. */
+  async open(role: string, entry: 'traySettings' | 'trayConversation'): Promise<void> {
+    const choose = (label: string) => this.#call.call('chooseMenu', { menu: 'tray', label });
+    await until(`${role} in the menu`, async () => {
+      return (await choose(appTexts.en[entry])) || (await choose(appTexts.zh[entry]));
+    });
     await this.window(role);
   }
 

@@ -7,8 +7,8 @@ const isMac = process.platform === 'darwin';
 
 export const scriptMode = { ELECTRON_RUN_AS_NODE: '1' };
 
-/** From the sources, Electron has to be told what to run when the user logs in. */
-const loginItem = (appPath: string) => (app.isPackaged ? {} : { args: [`"${appPath}"`] });
+/** From the sources, Electron has to be told what to run when the user logs in. It puts the path in quotes by itself. */
+const loginItem = (appPath: string) => (app.isPackaged ? {} : { args: [appPath] });
 
 export function electronApp(appPath: string, ready: Promise<void>): App {
   const events = new Emitter<AppEvents>();

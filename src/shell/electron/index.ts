@@ -57,8 +57,14 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
   const messages = new PageMessages();
   const displays = new Emitter<ScreenEvents>();
   const powerEvents = new Emitter<PowerEvents>();
+  // On Windows Electron shows a window that lets clicks through the pointer only until its page is replaced. With this
+  // feature a reload replaces it too, and nobody could touch the pet any more.
+  if (!isMac) app.commandLine.appendSwitch('disable-features', 'RenderDocument');
 
   const ready = app.whenReady().then(() => {
+    // Ctrl+C comes three times, since `npm start` and Electron's own starter pass it on. Without these listeners Electron
+    // ends at the second one, whatever the application is doing.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
     passOn(screen, displays, 'display-added', 'display-removed', 'display-metrics-changed');
     passOn(powerMonitor, powerEvents, 'suspend', 'resume', 'lock-screen', 'unlock-screen');
     // Only an accessory application may show windows above the full screen of others.

@@ -62,6 +62,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     for (const name of nativeEvents) events.on(name, () => this.#announce(name));
     // Electron repeats it for every page that loads while the window is hidden.
     native.once('ready-to-show', () => this.emit('ready-to-show'));
+    native.webContents.ipc.on('vantrel-composing', (_, isComposing) => this.#makeWay(isComposing));
     open.add(this);
     native.once('closed', () => open.delete(this));
   }
@@ -164,7 +165,16 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
   }
 
   popUpMenu(items: MenuItem[]): void {
-    this.#do((window) => menuOf(items).popup({ window }));
+    this.#makeWay(true);
+    this.#do((window) => menuOf(items).popup({ window, callback: () => this.#makeWay(false) }));
+  }
+
+  /** macOS has menus at level 101, and what an input method proposes at 20. Until they are gone, the pet lies at 19. */
+  #makeWay(isNeeded: boolean): void {
+    if (!isMac || this.#level !== 'screen-saver') return;
+    this.#do((native) =>
+      isNeeded ? native.setAlwaysOnTop(true, 'modal-panel', 11) : native.setAlwaysOnTop(true, 'screen-saver'),
+    );
   }
 
   #show(show: (native: BrowserWindow) => void): void {
@@ -172,10 +182,21 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
       show(native);
       if (!this.#isShown) this.#announce('show');
       this.#isShown = true;
+      this.#comeToTop(native);
       // Windows has a single always-on-top level, where the window that was shown last lies above the others.
       if (this.#level !== 'floating') return;
       for (const other of open) if (other.#level === 'screen-saver' && other.isVisible()) other.native.moveTop();
     });
+  }
+
+  /**
+   * Windows forgets what is always on top while a program fills the screen, and Electron orders it again only when it
+   * changes. So whoever hides the pet and shows it has it on top again.
+   */
+  #comeToTop(native: BrowserWindow): void {
+    if (isMac || !this.#level) return;
+    native.setAlwaysOnTop(false);
+    native.setAlwaysOnTop(true, this.#level);
   }
 
   /** Does nothing once the window is gone, where Electron would throw: the application may not have heard of it yet. */
