@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import type { ReminderListItem } from '../src/shared/reminders.ts';
@@ -229,6 +230,16 @@ test('the settings add, change, end and forget reminders, and say what is wrong'
   await settings.see(/^No personal reminders yet/);
   await settings.click('Add reminder');
   await settings.fill(field('text'), 'Water the plants');
+
+  await settings.click({ css: '[type="date"]' });
+  // Nothing tells when the calendar is there.
+  await pause(500);
+  await settings.pointAt(field('time'));
+  await pet.hand.click();
+  await until('what is typed after the click that closes the calendar to go where that was', async () => {
+    await pet.hand.type('9');
+    return settings.evaluate(`document.activeElement.name === 'time'`);
+  });
   await settings.fill(field('date'), '2020-01-01');
   await pet.hand.key('Return');
   await settings.see(/^The reminder time is invalid/);

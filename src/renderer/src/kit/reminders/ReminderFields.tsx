@@ -2,6 +2,7 @@ import './reminderFields.css';
 import { type ReactNode, useState } from 'react';
 import { type ReminderEditableFields, reminderTextMaxChars } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
+import { isLetter } from '../inputMethod.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { localDate, parseDate, parseTime } from './reminderTime.ts';
 
@@ -68,6 +69,14 @@ export function ReminderFields({ fields, language, busy, onEdit }: ReminderField
               aria-hidden
               disabled={busy}
               onChange={({ target }) => onEdit({ date: target.value || null })}
+              onKeyDown={(event) => {
+                // The click that closes the calendar reaches nothing else. What is typed next is for the field under it.
+                const meant = event.currentTarget.form?.querySelector<HTMLElement>('.input:hover');
+                if (!meant || event.key === 'Tab') return;
+                // Other keys would still change the date.
+                if (!isLetter(event)) event.preventDefault();
+                meant.focus();
+              }}
             />
           </TypedField>
         )}
