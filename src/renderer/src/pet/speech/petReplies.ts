@@ -85,8 +85,11 @@ export class PetReplies {
   }
 
   #sayOfArchive(kind: 'result' | 'error', about: Words): void {
+    const { bubbles } = this.#given;
+    // An error about the files before would outlast the news that these are filed.
+    bubbles.dismissActiveIfSource(archiveKeyStart + this.#archived);
     this.#archived += 1;
-    this.#given.bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
+    bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
   }
 
   #greet(sourceKey: string, about: BubbleTopics['startup']): void {
