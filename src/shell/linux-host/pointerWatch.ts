@@ -12,7 +12,7 @@ const longest = 250;
 const speed = 3;
 /** After so many looks without a move the pointer rests, and the pauses are longer: on the window, and elsewhere. */
 const rest = 40;
-const resting = { here: 100, elsewhere: 500 };
+const resting = { here: 100, elsewhere: 250 };
 
 /**
  * Polls the pointer for a click-through window, which gets no pointer events.
