@@ -1,12 +1,13 @@
 import type { Push } from '../../shared/channels/calls.ts';
 import type { Clock } from '../../shared/clock.ts';
+import { clamp } from '../../shared/curves.ts';
 import type { DropTargetRect } from '../../shared/petWindow.ts';
 import type { DesktopWindow, Rectangle } from '../../shell/desktop.ts';
 import type { Log } from '../base/log.ts';
 import type { PageWindows } from '../base/pageWindows.ts';
 import { revivePage } from './revivePage.ts';
 import type { PetWhereabouts } from './whereabouts.ts';
-import { isSame, normalizeWindowBounds } from './workAreas.ts';
+import { bottomOf, isSame, normalizeWindowBounds, rightOf } from './workAreas.ts';
 
 /**
  * A window that cannot be seen and lies under the character. The pet's own window lets the mouse
@@ -99,9 +100,13 @@ export class DropTarget {
       this.hide();
       return;
     }
-    const { x, y } = pet.getBounds();
-    const { width, height } = this.#character;
-    const bounds = normalizeWindowBounds({ x: x + this.#character.x, y: y + this.#character.y, width, height });
+    const room = pet.getBounds();
+    // Beyond an edge nothing of it is seen, and some window managers push a window back onto the screen, beside the pet.
+    const x = clamp(room.x + this.#character.x, room.x, rightOf(room) - 1);
+    const y = clamp(room.y + this.#character.y, room.y, bottomOf(room) - 1);
+    const width = clamp(room.x + rightOf(this.#character), x + 1, rightOf(room)) - x;
+    const height = clamp(room.y + bottomOf(this.#character), y + 1, bottomOf(room)) - y;
+    const bounds = normalizeWindowBounds({ x, y, width, height });
     if (!this.#lastBounds || !isSame(this.#lastBounds, bounds)) this.window.setBounds(bounds);
     this.#lastBounds = bounds;
     if (!this.window.isVisible()) this.window.showInactive();

@@ -308,6 +308,8 @@ test('files are taken where the character is, except while it is carried', async
   const target = () => pet.windows.find('pet-drop');
   controller.setDropTargetBounds({ x: 20.4, y: 30, width: 100, height: 90 });
   expect([target().isVisible(), target().getBounds()]).toEqual([true, { x: 20, y: 440, width: 100, height: 90 }]);
+  controller.setDropTargetBounds({ x: -70, y: 30, width: 100, height: 90 });
+  expect(target().getBounds()).toEqual({ x: 0, y: 440, width: 30, height: 90 });
 
   controller.beginPetLift({ mode: 'toss' });
   carry(pet, [300, 300], 0);
