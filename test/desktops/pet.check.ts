@@ -9,6 +9,7 @@ import { until } from '../harness/until.ts';
 import {
   canGoWithoutCompositor,
   canScale,
+  desktop,
   type Picture,
   RealScreen,
   readPicture,
@@ -144,8 +145,9 @@ function differenceAtEdges(one: Picture, other: Picture): number {
   return (top.length + bottom.length) / length / 2;
 }
 
-test('the rest screen covers all of the screen, and its button ends it', async () => {
-  const { pet, screen } = await startHere();
+test('the rest screen covers all of the screen, its button ends it, and who had the keyboard has it again', async () => {
+  const { pet, screen, window } = await startHere();
+  await spreadSheet(pet);
   await pet.chooseInTray('Companion Rest Screen');
   const rest = await pet.window('rest-screen');
   await rest.see('Exit rest screen');
@@ -160,6 +162,24 @@ test('the rest screen covers all of the screen, and its button ends it', async (
   await screen.keep('rest');
   await rest.click('Exit rest screen');
   await until('it to end', async () => !(await pet.shows('rest-screen')));
+  await until('the pet to be back', () => pet.shows('pet'));
+  await sleep(1000);
+  expect((await window.report()).focused).toBe(false);
+});
+
+// Marco prefers the topmost one, which is the pet.
+test.runIf(desktop === 'mate')('when a window closes, the one below it gets the keyboard', async () => {
+  const { pet, window } = await startHere();
+  await spreadSheet(pet);
+  const settings = await pet.openSettings();
+  await until('the settings to have the keyboard', async () => (await settings.report()).focused);
+  await pet.hand.key('alt+F4');
+  await until('them to close', async () => !(await pet.shows('settings')));
+  await sleep(1000);
+  expect((await window.report()).focused).toBe(false);
+  await pet.hand.key('alt+F4');
+  await sleep(1000);
+  expect(await pet.shows('pet')).toBe(true);
 });
 
 const shortcutHints = {

@@ -99,9 +99,12 @@ export class HostWindow {
     if (options.backgroundColor) page.setBackground(options.backgroundColor);
     window.add(page.view);
     page.view.show();
+    if (this.#isLikePanel) window.set_type_hint(Gdk.WindowTypeHint.DOCK);
     window.connect('realize', () => {
       const own = window.get_window()!;
       limitUser(own, this.#options);
+      // When a window closes, Marco gives the keyboard to the topmost one or to another of the program, but to no panel.
+      if (this.#isLikePanel) own.set_group(own);
       // A window with a shadow of its own, even one of width 0, gets none from the compositor.
       if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
     });
@@ -117,10 +120,14 @@ export class HostWindow {
     for (const press of ['button-press-event', 'key-press-event'])
       page.view.connect(press, (_, event: Gdk.Event) => {
         this.lastInput = event.copy();
+        // Marco leaves the focus to panels themselves.
+        if (this.#isLikePanel && press === 'button-press-event' && window.accept_focus) this.focus();
         return false;
       });
     window.connect('map-event', () => {
       events.mapped();
+      // KWin puts a window that comes back onto the workspace of its parent, and onto one only while that is hidden.
+      if (this.#state.onAllWorkspaces) window.stick();
       // The window manager has put a frame around the window, which takes the clicks that this one lets through.
       // The frame follows the input region of the window only when that is set again.
       this.#setInput();
@@ -161,8 +168,11 @@ export class HostWindow {
     const own = this.#window.get_window();
     const lower = other.widget.get_window();
     if (!own || !lower) return;
+    // xfwm4 gives the keyboard to a window that asks to lie above all others; KWin heeds no other request.
+    if (this.#isInXfwm4) own.restack(lower, true);
+    else own.raise();
+    // Last, or IceWM leaves it below.
     own.set_transient_for(lower);
-    own.raise();
   }
 
   lookForPointer(): void {
@@ -235,6 +245,8 @@ export class HostWindow {
       this.#place(this.#state.bounds);
       this.#stand(this.#spot);
       this.#resizing?.appear(this.#state.bounds);
+      // GTK says only of a new window that it wants no keyboard. Some window managers give it to one that comes back.
+      (window.get_window() as GdkX11.X11Window | null)?.set_user_time(0);
       window.show();
       // WebKit believes the pointer to be where it was when the window was hidden.
       if (!contains(this.#spot, readCursor())) this.page.tell({ pointer: null });
@@ -252,6 +264,15 @@ export class HostWindow {
     else this.#watch.stop();
   }
 
+  get #isInXfwm4(): boolean {
+    return this.#window.get_screen().get_window_manager_name() === 'Xfwm4';
+  }
+
+  get #isLikePanel(): boolean {
+    const isInMarco = this.#window.get_screen().get_window_manager_name() === 'Metacity (Marco)';
+    return isInMarco && this.#options.transparent === true;
+  }
+
   get #isForwarding(): boolean {
     return this.#state.mouse === 'forwarded' && !this.#inputRegion;
   }
@@ -263,8 +284,7 @@ export class HostWindow {
       return;
     }
     // The frame of xfwm4 copies the region when that is set, and would let clicks through where the window grows later.
-    const isCopied = this.#resizing && this.#window.get_screen().get_window_manager_name() === 'Xfwm4';
-    const all = isCopied ? everywhere : null;
+    const all = this.#resizing && this.#isInXfwm4 ? everywhere : null;
     this.#window.input_shape_combine_region(mouse === 'taken' ? all : new cairo.Region());
     lookUnderPointer(this.#window);
   }

@@ -118,6 +118,7 @@ declare module 'gi://Gdk?version=3.0' {
     function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
     const WindowState: { FULLSCREEN: number };
+    const WindowTypeHint: { DOCK: number };
     interface DrawingContext {
       get_cairo_context(): cairo.Context;
     }
@@ -138,7 +139,9 @@ declare module 'gi://Gdk?version=3.0' {
       move_resize(x: number, y: number, width: number, height: number): void;
       resize(width: number, height: number): void;
       set_transient_for(parent: Window): void;
+      set_group(leader: Window): void;
       raise(): void;
+      restack(sibling: Window, above: boolean): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;
     }
     class Geometry {
@@ -171,7 +174,12 @@ declare module 'gi://Gdk?version=3.0' {
 declare module 'gi://GdkX11?version=3.0' {
   import type Gdk from 'gi://Gdk?version=3.0';
 
-  const GdkX11: { x11_get_server_time(window: Gdk.Window): number };
+  namespace GdkX11 {
+    interface X11Window extends Gdk.Window {
+      set_user_time(time: number): void;
+    }
+    function x11_get_server_time(window: Gdk.Window): number;
+  }
   export default GdkX11;
 }
 
@@ -231,6 +239,8 @@ declare module 'gi://Gtk?version=3.0' {
       unstick(): void;
       fullscreen_on_monitor(screen: Gdk.Screen, monitor: number): void;
       set_title(title: string): void;
+      set_type_hint(hint: number): void;
+      readonly accept_focus: boolean;
       set_keep_above(on: boolean): void;
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
       shape_combine_region(region: cairo.Region | null): void;
