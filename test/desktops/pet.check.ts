@@ -182,6 +182,20 @@ test.runIf(desktop === 'mate')('when a window closes, the one below it gets the 
   expect(await pet.shows('pet')).toBe(true);
 });
 
+test.runIf(desktop === 'mate')('it is on all workspaces also after a click on it', async () => {
+  const { pet, middle } = await startHere();
+  const count = () => pet.hand.countWindows('vantrel-pal');
+  const all = await count();
+  await pet.hand.move(middle);
+  await sleep(500);
+  await pet.hand.click();
+  await sleep(500);
+  onTestFinished(() => pet.hand.goToWorkspace(0));
+  await pet.hand.goToWorkspace(1);
+  await sleep(1000);
+  expect(await count()).toBe(all);
+});
+
 const shortcutHints = {
   always: 'The shortcut works everywhere, also while the app is in the background.',
   sometimes: 'Ctrl + Alt + L does not always work on this desktop.',

@@ -133,6 +133,12 @@ export class HostWindow {
       this.#setInput();
       this.#settle();
     });
+    // Marco moves a window with a parent onto the current workspace when it gets the keyboard, and the parent along.
+    window.connect('window-state-event', () => {
+      const isEverywhere = (window.get_window()!.get_state() & Gdk.WindowState.STICKY) !== 0;
+      if (this.#isLikePanel && this.#state.onAllWorkspaces && !isEverywhere) window.stick();
+      return false;
+    });
     window.connect('notify::is-active', () => events.focused(window.is_active));
     window.connect('configure-event', () => {
       this.#settle();

@@ -117,7 +117,7 @@ declare module 'gi://Gdk?version=3.0' {
     const EventMask: { PROPERTY_CHANGE_MASK: number };
     function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
-    const WindowState: { FULLSCREEN: number };
+    const WindowState: Record<'FULLSCREEN' | 'STICKY', number>;
     const WindowTypeHint: { DOCK: number };
     interface DrawingContext {
       get_cairo_context(): cairo.Context;
