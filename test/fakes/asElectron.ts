@@ -1,6 +1,6 @@
 /**
- * Runs an application on the stand-in for Electron: `node asElectron.ts .`. Like Electron, it makes the app ready when
- * the main script has run to its end.
+ * Runs an application on the stand-in for Electron, as if this were the platform ELECTRON_PLATFORM:
+ * `node asElectron.ts .`. Like Electron, it makes the app ready when the main script has run to its end.
  */
 
 import { createRequire, registerHooks } from 'node:module';
@@ -14,6 +14,7 @@ registerHooks({
       ? { url: import.meta.resolve('./electron.ts'), shortCircuit: true }
       : next(specifier, context),
 });
+Object.defineProperty(process, 'platform', { value: process.env.ELECTRON_PLATFORM });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3' });
 Object.defineProperty(process, 'defaultApp', { value: true });
 process.argv.splice(1, 1);

@@ -9,7 +9,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { later, mustBeWhole, needsReady, state } from './electronWindow.ts';
+import { later, mustBeWhole, needsMac, needsReady, state } from './electronWindow.ts';
 
 export { BrowserWindow } from './electronWindow.ts';
 
@@ -48,10 +48,24 @@ function isLetPass(source: EventEmitter, name: string): boolean {
   return !isHeld;
 }
 
+class CommandLine {
+  readonly #switches = new Map<string, string>();
+
+  /** Takes the place of an earlier value. Chromium has read them all when the app is ready. */
+  appendSwitch(name: string, value = ''): void {
+    if (state.isReady) throw new Error(`--${name} comes too late`);
+    this.#switches.set(name, value);
+  }
+
+  getSwitchValue(name: string): string {
+    return this.#switches.get(name) ?? '';
+  }
+}
+
 class App extends EventEmitter {
   readonly isPackaged = false;
   readonly name = 'vantrel-pal';
-  readonly commandLine = { appendSwitch() {} };
+  readonly commandLine = new CommandLine();
   readonly #ready = Promise.withResolvers<void>();
   readonly #paths: Record<string, string> = {
     appData: join(homedir(), 'AppData'),
@@ -107,6 +121,12 @@ class App extends EventEmitter {
   setAppUserModelId(): void {
     needsReady('app');
   }
+
+  setActivationPolicy(): void {
+    needsMac('app.setActivationPolicy');
+  }
+
+  focus(): void {}
 
   quit(): void {
     if (!isLetPass(this, 'before-quit')) return;
@@ -224,6 +244,10 @@ export class Tray extends EventEmitter {
 
   setToolTip(): void {}
 
+  setTitle(): void {
+    needsMac('tray.setTitle');
+  }
+
   setContextMenu(menu: { items: Item[] }): void {
     this.menu = menu;
   }
@@ -232,6 +256,7 @@ export class Tray extends EventEmitter {
 }
 
 export const nativeImage = {
+  createEmpty: () => ({}),
   createFromBuffer(buffer: unknown): object {
     if (!Buffer.isBuffer(buffer)) throw new TypeError('buffer must be a node Buffer');
     return {};

@@ -24,6 +24,21 @@ export function needsReady(what: string): void {
   if (!state.isReady) throw new Error(`The '${what}' module can't be used before the app 'ready' event`);
 }
 
+/** What the documentation marks as macOS only does not exist elsewhere. */
+export function needsMac(name: string): void {
+  if (process.platform !== 'darwin') throw new TypeError(`${name} is not a function`);
+}
+
+/** The levels of macOS, with those of its menus and of what an input method proposes. */
+export const levels = {
+  normal: 0,
+  floating: 3,
+  'modal-panel': 8,
+  proposedWords: 20,
+  menu: 101,
+  'screen-saver': 1000,
+};
+
 /** Electron converts these numbers to 32-bit integers, and throws for fractions and -0. */
 export function mustBeWhole(place: object): void {
   for (const [name, value] of Object.entries(place)) {
@@ -104,7 +119,7 @@ class WebContents extends EventEmitter {
       },
     };
     const assign = (to: string) => this.#visit(new URL(to, this.#url).href);
-    const bridge = vm.createContext({ queueMicrotask, location: { assign }, addEventListener() {} });
+    const bridge = vm.createContext({ queueMicrotask, location: { assign } });
     for (const script of [...state.preloads, this.#preload]) {
       const run = vm.runInContext(`(function (require) {${readFileSync(script, 'utf8')}\n})`, bridge);
       run((name: string) => {
@@ -263,8 +278,24 @@ export class BrowserWindow extends EventEmitter {
     return this.#live().#title;
   }
 
-  setAlwaysOnTop(): void {
+  /** For macOS. */
+  level = levels.normal;
+
+  setAlwaysOnTop(on: boolean, level: 'floating' | 'modal-panel' | 'screen-saver' = 'floating'): void {
     this.moveTop();
+    this.level = levels[on ? level : 'normal'];
+  }
+
+  #isSimpleFullScreen = false;
+
+  setSimpleFullScreen(on: boolean): void {
+    needsMac('window.setSimpleFullScreen');
+    this.#live().#isSimpleFullScreen = on;
+  }
+
+  isSimpleFullScreen(): boolean {
+    needsMac('window.isSimpleFullScreen');
+    return this.#live().#isSimpleFullScreen;
   }
 
   setVisibleOnAllWorkspaces(): void {

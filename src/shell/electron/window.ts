@@ -31,12 +31,14 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
   readonly native: BrowserWindow;
   #isShown = false;
   #level: TopLevel | null = null;
+  readonly #fillsScreen: boolean;
   /** As the application set them, without rounding to the pixels of the screen. */
   #bounds: Rectangle;
 
   constructor({ role, bridge, devTools = false, ...options }: WindowOptions, messages: PageMessages) {
     super();
     const hasFrame = options.frame !== false;
+    this.#fillsScreen = options.simpleFullscreen === true;
     const native = new BrowserWindow({
       ...options,
       show: false,
@@ -62,7 +64,6 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
     for (const name of nativeEvents) events.on(name, () => this.#announce(name));
     // Electron repeats it for every page that loads while the window is hidden.
     native.once('ready-to-show', () => this.emit('ready-to-show'));
-    native.webContents.ipc.on('vantrel-composing', (_, isComposing) => this.#makeWay(isComposing));
     open.add(this);
     native.once('closed', () => open.delete(this));
   }
@@ -144,7 +145,10 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
 
   setAlwaysOnTop(on: boolean, level: TopLevel = 'floating'): void {
     this.#level = on ? level : null;
-    this.#do((native) => native.setAlwaysOnTop(on, level));
+    // On macOS menus, and the words that an input method proposes, lie below the level of screen savers. A rest screen has
+    // to hide them, the pet must not. It is seen above full screens all the same (`visibleOnFullScreen`).
+    const isBelowMenus = isMac && level === 'screen-saver' && !this.#fillsScreen;
+    this.#do((native) => native.setAlwaysOnTop(on, isBelowMenus ? 'modal-panel' : level));
   }
 
   setVisibleOnAllWorkspaces(on: boolean, options?: { visibleOnFullScreen?: boolean }): void {
@@ -165,16 +169,7 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
   }
 
   popUpMenu(items: MenuItem[]): void {
-    this.#makeWay(true);
-    this.#do((window) => menuOf(items).popup({ window, callback: () => this.#makeWay(false) }));
-  }
-
-  /** macOS has menus at level 101, and what an input method proposes at 20. Until they are gone, the pet lies at 19. */
-  #makeWay(isNeeded: boolean): void {
-    if (!isMac || this.#level !== 'screen-saver') return;
-    this.#do((native) =>
-      isNeeded ? native.setAlwaysOnTop(true, 'modal-panel', 11) : native.setAlwaysOnTop(true, 'screen-saver'),
-    );
+    this.#do((window) => menuOf(items).popup({ window }));
   }
 
   #show(show: (native: BrowserWindow) => void): void {
@@ -182,21 +177,15 @@ export class ElectronWindow extends Emitter<WindowEvents> implements DesktopWind
       show(native);
       if (!this.#isShown) this.#announce('show');
       this.#isShown = true;
-      this.#comeToTop(native);
+      // A program in full screen can push it off the top on Windows. Electron lifts it again only when something changes.
+      if (this.#level && !isMac) {
+        native.setAlwaysOnTop(false);
+        native.setAlwaysOnTop(true, this.#level);
+      }
       // Windows has a single always-on-top level, where the window that was shown last lies above the others.
       if (this.#level !== 'floating') return;
       for (const other of open) if (other.#level === 'screen-saver' && other.isVisible()) other.native.moveTop();
     });
-  }
-
-  /**
-   * Windows forgets what is always on top while a program fills the screen, and Electron orders it again only when it
-   * changes. So whoever hides the pet and shows it has it on top again.
-   */
-  #comeToTop(native: BrowserWindow): void {
-    if (isMac || !this.#level) return;
-    native.setAlwaysOnTop(false);
-    native.setAlwaysOnTop(true, this.#level);
   }
 
   /** Does nothing once the window is gone, where Electron would throw: the application may not have heard of it yet. */

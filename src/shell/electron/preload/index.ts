@@ -6,15 +6,6 @@ import { PageCalls } from '../../../shared/pageCalls.ts';
 const calls = new PageCalls((message) => ipcRenderer.send('vantrel', JSON.stringify(message)));
 ipcRenderer.on('vantrel', (_, message: string) => calls.receive(JSON.parse(message)));
 
-/** Whether an input method proposes words, which macOS would show behind the pet. */
-let isComposing = false;
-function tellComposing(next: boolean): void {
-  if (next !== isComposing) ipcRenderer.send('vantrel-composing', next);
-  isComposing = next;
-}
-addEventListener('compositionstart', () => tellComposing(true), true);
-addEventListener('focusout', () => tellComposing(false), true);
-
 const vantrelHost: VantrelHost = {
   invoke: calls.invoke,
   send: calls.send,
