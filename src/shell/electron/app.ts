@@ -7,8 +7,12 @@ const isMac = process.platform === 'darwin';
 
 export const scriptMode = { ELECTRON_RUN_AS_NODE: '1' };
 
-/** From the sources, Electron has to be told what to run when the user logs in. It puts the path in quotes by itself. */
-const loginItem = (appPath: string) => (app.isPackaged ? {} : { args: [appPath] });
+/**
+ * From the sources, Electron has to be told what to run when the user logs in. Its documentation asks for quotes around
+ * paths. Should it add some of its own as well, it would find nothing: only a path that needs them gets them.
+ */
+const loginItem = (appPath: string) =>
+  app.isPackaged ? {} : { args: [appPath.includes(' ') ? `"${appPath}"` : appPath] };
 
 export function electronApp(appPath: string, ready: Promise<void>): App {
   const events = new Emitter<AppEvents>();

@@ -57,9 +57,12 @@ export async function createElectronDesktop(given: { appPath: string; pages?: st
   const messages = new PageMessages();
   const displays = new Emitter<ScreenEvents>();
   const powerEvents = new Emitter<PowerEvents>();
-  // On Windows Electron shows a window that lets clicks through the pointer only until its page is replaced. With this
-  // feature a reload replaces it too, and nobody could touch the pet any more.
-  if (!isMac) app.commandLine.appendSwitch('disable-features', 'RenderDocument');
+  if (!isMac) {
+    // While clicks go through the pet, Electron for Windows tells of the pointer only the first view that the window had.
+    // With this feature of Chromium a reload makes a new view, which would never hear that the pointer is on the pet.
+    const without = [app.commandLine.getSwitchValue('disable-features'), 'RenderDocument'].filter(Boolean);
+    app.commandLine.appendSwitch('disable-features', without.join());
+  }
 
   const ready = app.whenReady().then(() => {
     // Ctrl+C comes three times, since `npm start` and Electron's own starter pass it on. Without these listeners Electron
