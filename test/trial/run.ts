@@ -123,10 +123,14 @@ const trials: Record<string, () => Promise<unknown>> = {
 const questions = [
   'Is there nothing around the pet: no frame, no shadow, no box?',
   'Does it stay above other windows, also above one in full screen?',
+  'End that full screen, hide the pet and show it again. Is it above other windows still?',
   'When you click right beside it, does the click reach what lies there?',
   'Can you drag it to an edge of the screen, and does it stay there?',
   `Drag ${toDrop} onto the pet. Does it say that it has put the file away?`,
   'Does its icon beside the clock open a menu (Windows: with the right button)?',
+  'Right-click the pet. Is all of its menu in front of it?',
+  'Reload it with that menu. Can you still drag it?',
+  'If you can type Chinese or Japanese: do so in the field below the pet. Do you see the words to choose from?',
   'Can you copy and paste with keys in its settings?',
   'Does Ctrl+Alt+L (macOS: Cmd+Alt+L) cover every screen, and uncover it again?',
   'Ask the pet: "remind me in 2 minutes to stretch". Does the system tell you when it is time?',
@@ -137,8 +141,8 @@ async function savePicture(role: string): Promise<void> {
   writeFileSync(join(pictures, `${role}.png`), await pet.picture(role));
 }
 
-async function quit(): Promise<void> {
-  const code = await pet.quit();
+async function quit(options?: { byKey: boolean }): Promise<void> {
+  const code = await pet.quit(options);
   if (code !== 0) throw new Error(`It ended with ${code}`);
 }
 
@@ -172,7 +176,9 @@ try {
   for (const [name, trial] of Object.entries(trials)) await attempt(name, trial);
   if (process.stdin.isTTY && !screen) await askThePerson();
   else note('?', `${questions.length} questions that only a person can answer`);
-  await attempt('It goes home in order', quit);
+  // Windows knows no signals: there Node would kill it.
+  const byKey = process.platform !== 'win32';
+  await attempt(`It goes home in order${byKey ? ', at Ctrl+C' : ''}`, () => quit({ byKey }));
 } finally {
   pet.kill();
   await screen?.close();

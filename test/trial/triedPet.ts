@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { petProgram } from '../../scripts/setup.mjs';
+import type { PublicConfig } from '../../src/shared/config.ts';
 import { appTexts } from '../../src/shared/i18n/app.ts';
 import { Driver, type WindowReport } from '../harness/driver.ts';
 import { until } from '../harness/until.ts';
@@ -34,10 +36,16 @@ export class TriedPet {
     await this.window('pet');
   }
 
-  /** Returns the exit code. */
-  async quit(): Promise<number | null> {
+  /** Returns the exit code. `byKey`: as Ctrl+C does it, whose signal arrives several times. */
+  async quit({ byKey = false } = {}): Promise<number | null> {
     const ended = once(this.#program!, 'close');
-    await this.#call.call('quit', {});
+    if (!byKey) await this.#call.call('quit', {});
+    else {
+      for (let times = 0; times < 3; times++) {
+        this.#program!.kill('SIGINT');
+        await sleep(20);
+      }
+    }
     const [code] = await ended;
     this.#driver?.close();
     return code;
@@ -54,11 +62,10 @@ export class TriedPet {
     });
   }
 
-  /** By its entry in the menu of the tray, whatever language this machine speaks. */
   async open(role: string, entry: 'traySettings' | 'trayConversation'): Promise<void> {
-    const choose = (label: string) => this.#call.call('chooseMenu', { menu: 'tray', label });
     await until(`${role} in the menu`, async () => {
-      return (await choose(appTexts.en[entry])) || (await choose(appTexts.zh[entry]));
+      const { effectiveLanguage } = await this.evaluate<PublicConfig>('pet', 'api.getConfig()');
+      return this.#call.call('chooseMenu', { menu: 'tray', label: appTexts[effectiveLanguage][entry] });
     });
     await this.window(role);
   }
