@@ -125,8 +125,11 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   await fetchAndEnable('Interaction Packs');
   await reachFor(pet, page);
   await pet.hand.press();
-  const areAllLoaded = `[...document.querySelectorAll('.pet-art')].every(({ naturalWidth }) => naturalWidth > 0)`;
-  await until('the pictures that a shaken pet needs', () => page.evaluate<boolean>(areAllLoaded));
+  const shaken = `[...document.querySelectorAll('.pet-art[src*="interaction-packs"]')]`;
+  await until('the pictures of a shaken pet', async () => {
+    const widths = await page.evaluate<number[]>(`${shaken}.map(({ naturalWidth }) => naturalWidth)`);
+    return widths.length > 0 && !widths.includes(0);
+  });
   await pet.hand.release();
   await fetchAndEnable('Conversation Center');
   await say(pet, page, 'Hello?');

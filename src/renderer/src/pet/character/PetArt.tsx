@@ -6,10 +6,13 @@ import { hitWhereDrawn } from './hitMask.ts';
 const poses = ['neutralUrl', 'sleepingUrl', 'dizzyRestUrl', 'feignClosedUrl'] as const;
 export type Pose = (typeof poses)[number];
 
+/** Their pictures belong to a plugin, which can come, change and go while the page is open. */
+const shakenPoses: readonly Pose[] = ['dizzyRestUrl', 'feignClosedUrl'];
+
 interface PetArtProps {
   profile: CharacterRendererProfile;
   pose: Pose;
-  /** The user holds the pet, and may shake it next. */
+  /** The user holds the pet, and may shake it. */
   isHeld: boolean;
   alt: string;
   style: CSSProperties | undefined;
@@ -49,19 +52,9 @@ export function PetArt({ profile, pose, isHeld, alt, style, onReady, onFailure, 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another picture is shown
   useEffect(() => lookAgain(), [pose]);
 
-  useEffect(() => {
-    if (!isHeld) return;
-    // The page has asked in vain for pictures of a plugin that came later.
-    for (const picture of shown.current?.parentElement?.querySelectorAll<HTMLImageElement>('.pet-art') ?? []) {
-      const { complete, naturalWidth, src } = picture;
-      if (!complete || naturalWidth) continue;
-      // WebKit does not ask again for the same address.
-      picture.removeAttribute('src');
-      picture.src = src;
-    }
-  }, [isHeld]);
-
-  return poses.map((each) => (
+  // Asked for when the user takes the pet: it takes longer to shake it than to load them.
+  const atHand = poses.filter((each) => each === pose || isHeld || !shakenPoses.includes(each));
+  return atHand.map((each) => (
     <img
       key={each}
       ref={each === pose ? shown : undefined}
