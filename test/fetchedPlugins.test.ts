@@ -112,10 +112,15 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   const { settings, fetchAndEnable } = await openCenter();
   await settings.click('Preferences');
   await settings.see('Install and enable it in the plugin center to find its settings here.');
+  const isLedTo = (label: string) =>
+    until(`the way to lead to "${label}"`, async () => {
+      const read = `[...document.querySelectorAll(':focus button')].map((button) => button.ariaLabel ?? button.textContent)`;
+      return (await settings.evaluate<string[]>(read)).includes(label);
+    });
   await settings.click('Open Plugin Center');
-  // On the card to which this leads, far below the button for the whole catalog.
-  await settings.click({ css: '.plugin [data-semantic="open"]' });
-  await settings.see('Official plugin catalog refreshed');
+  await isLedTo('Refresh official catalog');
+  await settings.click('Refresh official catalog');
+  await isLedTo(`Install plugin: ${archive}`);
 
   await fetchAndEnable('Proactive Companion');
   await settings.see('Daily Check-ins');

@@ -32,8 +32,10 @@ export function AccessCenterPanel() {
   const panelId = useId();
   if (!overview) return <Reading />;
   return (
-    <>
-      <Head center={center} overview={overview} />
+    <WantedPlugin center={center} overview={overview}>
+      <ManagementTarget id={headId}>
+        <Head center={center} overview={overview} />
+      </ManagementTarget>
       <TabList
         className="sub-tabs"
         label={texts.tabAria}
@@ -56,11 +58,9 @@ export function AccessCenterPanel() {
       </TabList>
       <div key={mode} id={panelId} className="page" role="tabpanel" aria-labelledby={`${panelId}-${mode}`}>
         <HostedPanels center={center} />
-        <WantedCard center={center} overview={overview}>
-          <Cards center={center} overview={overview} />
-        </WantedCard>
+        <Cards center={center} overview={overview} />
       </div>
-    </>
+    </WantedPlugin>
   );
 }
 
@@ -86,6 +86,10 @@ interface PartProps {
   overview: PluginCenterOverview;
 }
 
+/** There is a catalog of plugins, and nobody has asked for it in this run. */
+const isCatalogUnread = ({ distribution }: PluginCenterOverview): boolean =>
+  distribution?.catalogSequence === null && distribution.status !== 'unconfigured';
+
 function Head({ center, overview }: PartProps) {
   const { language } = useLanguage();
   const texts = pluginCenterTexts[language];
@@ -100,14 +104,10 @@ function Head({ center, overview }: PartProps) {
       <p className={safeMode ? 'notice fair' : undefined} role="status">
         {frameworkHealth(overview, language)}
       </p>
-      {hasCatalog && distribution.catalogSequence === null && <p>{texts.catalogUnread}</p>}
+      {isCatalogUnread(overview) && <p>{texts.catalogUnread}</p>}
       <div className="cluster">
         {hasCatalog && (
-          <Button
-            busy={refreshingCatalog}
-            disabled={refreshingCatalog || isDisabled}
-            onClick={() => void center.refreshCatalog()}
-          >
+          <Button busy={refreshingCatalog} disabled={refreshingCatalog || isDisabled} onClick={center.refreshCatalog}>
             {refreshingCatalog ? texts.refreshingCatalog : texts.refreshCatalog}
           </Button>
         )}
@@ -123,25 +123,35 @@ function Head({ center, overview }: PartProps) {
   );
 }
 
+const headId = 'head of all plugins';
 const cardOf = (pluginId: string) => `card of ${pluginId}`;
 
-/** Scrolls to the card that another page or the tray has linked to. */
-function WantedCard({ center, overview, children }: PartProps & { children: ReactNode }) {
-  const pluginId = usePart(currentTab, (place) => place.pluginId);
-  const item = overview.items.find(({ id }) => id === pluginId);
+/**
+ * Scrolls to the plugin that another page or the tray has linked to. As long as the catalog is unread, its card has no
+ * button: then the head comes first, which has one for the catalog, and the card when that has been read.
+ */
+function WantedPlugin({ center, overview, children }: PartProps & { children: ReactNode }) {
+  const link = usePart(currentTab, (place) => place);
+  const item = overview.items.find(({ id }) => id === link.pluginId);
   const mode = item && pluginCenterMode(item.category);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same link can be followed again
   useEffect(() => {
     if (mode) center.select(mode);
-  }, [mode, center]);
-  const wanted = item && mode === center.state.mode ? cardOf(item.id) : null;
-  const want = useMemo(() => ({ id: wanted, arrive: currentTab.pluginIsShown }), [wanted]);
+  }, [link, mode, center]);
+  const needsCatalog = isCatalogUnread(overview) && item?.installation?.state === 'not-installed';
+  const wanted = !item || mode !== center.state.mode ? null : needsCatalog ? headId : cardOf(item.id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same link can be followed again
+  const want = useMemo(
+    () => ({ id: wanted, arrive: () => void (wanted !== headId && currentTab.pluginIsShown()) }),
+    [link, wanted],
+  );
   return <WantedPanel value={want}>{children}</WantedPanel>;
 }
 
 function Cards({ center, overview }: PartProps) {
   const { language } = useLanguage();
   const texts = pluginCenterTexts[language];
-  const { retryingHost, refreshingCatalog, changingPluginId } = usePart(plugins, (state) => state);
+  const { retryingHost, changingPluginId } = usePart(plugins, (state) => state);
   const { mode, notice } = center.state;
   const items = overview.items.filter(({ category }) => mode === 'overview' || pluginCenterMode(category) === mode);
   if (!items.length) {
@@ -150,9 +160,6 @@ function Cards({ center, overview }: PartProps) {
   const isDisabled = changingPluginId !== null || retryingHost || overview.safeMode || !overview.enabled;
   const managed = (item: PluginCenterItem) =>
     !item.userControllable || item.userEnabled ? managementTarget(item) : null;
-  // Links lead to a card, from where the button for all plugins may be out of sight.
-  const needsCatalog = ({ installation }: PluginCenterItem) =>
-    overview.distribution?.catalogSequence === null && installation?.state === 'not-installed';
   const needsOf = ({ dependencies }: PluginCenterItem) =>
     overview.items.filter(
       ({ id, userControllable, userEnabled }) => userControllable && !userEnabled && dependencies.required.includes(id),
@@ -173,8 +180,6 @@ function Cards({ center, overview }: PartProps) {
               onSetEnabled={(enabled) => void center.change(item, enabled ? 'enable' : 'disable')}
               onDistributionAction={(action, clearData) => void center.change(item, action, clearData)}
               onManage={target ? () => center.manage(target) : undefined}
-              refreshingCatalog={refreshingCatalog}
-              onRefreshCatalog={needsCatalog(item) ? () => void center.refreshCatalog(item.id) : undefined}
             />
           </ManagementTarget>
         );

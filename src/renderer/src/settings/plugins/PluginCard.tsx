@@ -31,13 +31,10 @@ interface PluginCardProps {
   onSetEnabled: (enabled: boolean) => void;
   onDistributionAction: (action: DistributionOperation, clearData: boolean) => void;
   onManage?: () => void;
-  refreshingCatalog?: boolean;
-  /** Given while nobody knows yet whether the plugin can be installed. */
-  onRefreshCatalog?: () => void;
 }
 
 export function PluginCard(props: PluginCardProps) {
-  const { item, language, needs, notice, onManage, refreshingCatalog, onRefreshCatalog } = props;
+  const { item, language, needs, notice, onManage } = props;
   const texts = pluginCenterTexts[language];
   const headingId = useId();
   const focus = useKeptFocus<HTMLElement>();
@@ -61,21 +58,6 @@ export function PluginCard(props: PluginCardProps) {
       {failure && <p className="notice fair">{failure}</p>}
       <p>{pluginDescriptions[item.id]?.[language] ?? item.id}</p>
       <PluginManagementStatuses label={texts.frameworkState} items={statesOf(item, language)} />
-      {onRefreshCatalog && (
-        <PluginManagementActions
-          actions={[
-            {
-              id: 'refresh-catalog',
-              semantic: 'open',
-              label: texts.refreshCatalog,
-              busyLabel: texts.refreshingCatalog,
-              busy: refreshingCatalog,
-              disabled: refreshingCatalog || props.actionsDisabled,
-              onAction: onRefreshCatalog,
-            },
-          ]}
-        />
-      )}
       <Controls {...props} />
       {!item.userEnabled && needs.length > 0 && (
         <p className="soft small">{texts.needsFirst(needs.map(({ displayName }) => displayName[language]))}</p>

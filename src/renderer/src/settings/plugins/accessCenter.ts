@@ -145,9 +145,8 @@ export class AccessCenter extends Live<AccessCenterState> {
       failed: 'retryFailed',
     });
 
-  /** The card that it was asked for from shows the result. */
-  readonly refreshCatalog = (pluginId: string | null = null): Promise<void> =>
-    this.#run(pluginId, this.#plugins.refreshCatalog, {
+  readonly refreshCatalog = (): Promise<void> =>
+    this.#run(null, this.#plugins.refreshCatalog, {
       done: say('catalogRefreshed'),
       refused: (errorCode) =>
         say(errorCode === 'DISTRIBUTION_FAILED' ? 'catalogUnavailable' : pluginActionErrorText(errorCode)),
