@@ -11,6 +11,7 @@ import type { FakePluginSite } from './fakes/pluginSite.ts';
 import { startFakeProvider } from './fakes/provider.ts';
 import { startCodex, work } from './harness/agentTools.ts';
 import type { AppWindow } from './harness/appWindow.ts';
+import { prepareDsh } from './harness/dshWeb.ts';
 import { offerFiles } from './harness/fileDrop.ts';
 import { buildWithKeys } from './harness/keyedBuild.ts';
 import { reachFor, say } from './harness/livingPet.ts';
@@ -177,9 +178,10 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   expect(log.join('')).not.toMatch(/unhandledRejection|disabledInvalidFallback/);
 });
 
-test('an agent that is linked is heard again after its plugin was off', async () => {
+test('agents are linked with no more plugins than they need, and heard again after theirs was off', async () => {
   const codex = await startCodex();
-  const environment = { VANTREL_E2E_CODEX_COMMAND: codex.command };
+  const dsh = await prepareDsh();
+  const environment = { ...dsh.environment, VANTREL_E2E_CODEX_COMMAND: codex.command };
   const { pet, openCenter } = await startSmall({ home: codex.home, environment });
   const page = await pet.window('pet');
   const { settings, press, fetchAndEnable } = await openCenter('Agent Linking');
@@ -199,6 +201,11 @@ test('an agent that is linked is heard again after its plugin was off', async ()
   expect(runtimes.codex.errorCode).toBeNull();
   await work(pet, codex, 'Where is the treasure?');
   await page.see('This round is done. Come take a look.');
+
+  await fetchAndEnable('DeepSeek Harness Agent');
+  await settings.click('Install integration');
+  await settings.miss('Working…');
+  await settings.miss('Install integration');
 });
 
 test('whoever comes from a build without keys gets back what was in use and nothing else, whatever the network does', async () => {

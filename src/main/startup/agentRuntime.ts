@@ -58,7 +58,8 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const dsh = new DshAdapter({
     ...shared,
     bundleDirectory: ownFolder('dsh-plugin'),
-    petResourceRoot: () => application.resources.webPetRoot,
+    // Not those of the plugin for native pets, which need not be there: the program of the small pet knows these.
+    petResourceRoot: () => application.resources.bundledNativePets,
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),
     port: dshPort,

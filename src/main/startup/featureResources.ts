@@ -75,11 +75,6 @@ export class FeatureResources {
     return this.#nativePetRoot;
   }
 
-  /** For the small pet of DeepSeek Harness, which needs its pictures also without the plugin of the native pets. */
-  get webPetRoot(): string {
-    return this.#nativePetRoot === this.unavailable('native-pets') ? this.bundledNativePets : this.#nativePetRoot;
-  }
-
   moveNativePets(root: string): void {
     this.#nativePetRoot = root;
     this.#moves.emit('nativePets', root);

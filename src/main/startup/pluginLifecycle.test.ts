@@ -171,13 +171,11 @@ test('an application gets its package also from a plugin that is off, and native
 
   const moves: string[] = [resources.nativePetRoot];
   resources.onNativePetsMoved((path) => moves.push(path));
-  expect(resources.webPetRoot).toBe(join(root, 'resources/native-pets'));
   install(nativePets, (folder) =>
     cpSync(join(root, 'resources/native-pets'), join(folder, 'payload/native-pets'), { recursive: true }),
   );
   await tell(nativePets, running);
   expect(await features.nativePet.answers.localPackageDirectory!('mossbell')).toBe('/pets');
-  expect(resources.webPetRoot).toBe(moves.at(-1));
   installed.delete(nativePets);
   await tell(nativePets, off);
   expect(features.nativePet.answers.localPackageDirectory).toBeUndefined();
