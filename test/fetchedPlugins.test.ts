@@ -55,6 +55,13 @@ const processesOf = ({ screen }: Pet): string[] =>
     }
   });
 
+const logOf = ({ screen }: Pet): string => {
+  const folder = join(screen.userData, 'logs');
+  return readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('');
+};
+
 const trusting = { NODE_EXTRA_CA_CERTS: server.certificate };
 
 async function startSmall(options: PetOptions = {}) {
@@ -172,10 +179,7 @@ test('what is fetched comes into the windows that are open, and goes with its pr
   await center.click('Install again: Companion Rest Screen');
   await center.click('Enable: Companion Rest Screen');
   await center.see('Companion Rest Screen enabled');
-  const log = readdirSync(join(pet.screen.userData, 'logs')).map((name) =>
-    readFileSync(join(pet.screen.userData, 'logs', name), 'utf8'),
-  );
-  expect(log.join('')).not.toMatch(/unhandledRejection|disabledInvalidFallback/);
+  expect(logOf(pet)).not.toMatch(/unhandledRejection|disabledInvalidFallback/);
 });
 
 test('agents are linked with no more plugins than they need, and heard again after theirs was off', async () => {
@@ -222,15 +226,15 @@ test('whoever comes from a build without keys gets back what was in use and noth
   let served = 0;
   server.misbehave = (response, content) => {
     served++;
-    // Enough for the catalog, its signature and one plugin.
-    if (served > 3) response.destroy();
-    else response.end(content);
+    // Enough for the catalog, its signature and one plugin. The next one hangs.
+    if (served <= 3) response.end(content);
   };
   const pet = new Pet(old.screen, trusting, program);
   onTestFinished(() => pet.end());
   await pet.start();
-  await until('the network to fail', () => served > 3);
+  await until('a download to hang', () => served > 3);
   expect(await pet.quit()).toBe(0);
+  expect(logOf(pet)).not.toContain('shutdownTimedOut');
   server.misbehave = undefined;
   await pet.start();
   const settings = await pet.openSettings();

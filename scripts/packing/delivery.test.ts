@@ -1,6 +1,7 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
@@ -160,10 +161,22 @@ test('a server that keeps silent is not waited for', async () => {
   }
 });
 
-test('a package comes over a line that is too slow for a catalog', async () => {
-  const distribution = open({ timeoutMs: 1000 });
+test('a package has time as long as data keeps coming', async () => {
+  const distribution = open({ timeoutMs: 2000 });
   await distribution.refreshCatalog();
-  server.misbehave = (response, content) => setTimeout(() => response.end(content), 1500);
+  const sendSlowly = (steps: number): Misbehaviour => {
+    return async (response, content) => {
+      const size = Math.ceil(content.length / 10);
+      for (let step = 0; step < steps; step++) {
+        await sleep(300);
+        response.write(content.subarray(step * size, (step + 1) * size));
+      }
+      if (steps === 10) response.end();
+    };
+  };
+  server.misbehave = sendSlowly(9);
+  expect(await codeOf(distribution.downloadAndInstall(codex))).toBe('DOWNLOAD_FAILED');
+  server.misbehave = sendSlowly(10);
   expect(await distribution.downloadAndInstall(codex)).toMatchObject({ status: 'installed' });
 });
 

@@ -8,8 +8,8 @@ import { FirstPartyRemoteDistributionError, type PluginCatalogEntry } from './ca
 const refusal = (...said: ConstructorParameters<typeof FirstPartyRemoteDistributionError>) =>
   new FirstPartyRemoteDistributionError(...said);
 
-/** Those of two megabytes take half a minute on a slow line. */
-const packageTimeoutMs = 60_000;
+/** The longest time for a package, as long as data keeps coming: two megabytes need a line of 4 kB a second. */
+const packageTimeoutMs = 10 * 60_000;
 
 export class DistributionServer {
   readonly #fetch: typeof globalThis.fetch;
@@ -26,16 +26,24 @@ export class DistributionServer {
     this.#end.abort();
   }
 
-  /** The time limit includes reading the body. */
+  /** Fails when no data comes for `timeoutMs`, also while the body is read. A catalog has no more time than that. */
   async request(url: string, limit: number, pluginId: string | null = null): Promise<Response> {
-    const response = await this.#ask(url, pluginId);
+    const silence = new AbortController();
+    const timer = setTimeout(() => silence.abort(), this.#timeoutMs).unref();
+    const response = await this.#ask(url, pluginId, silence.signal);
     try {
       if (!response.ok) throw refusal('HTTP_ERROR', pluginId, `官方插件分发 HTTP ${response.status}`);
       if (response.redirected || (response.url && response.url !== url)) {
         throw refusal('RESPONSE_ORIGIN_MISMATCH', pluginId, '官方插件分发响应来源不匹配');
       }
       readContentLength(response, limit, pluginId);
-      return response;
+      const data = new TransformStream<Uint8Array, Uint8Array>({
+        transform(chunk, reader) {
+          timer.refresh();
+          reader.enqueue(chunk);
+        },
+      });
+      return new Response(response.body?.pipeThrough(data), response);
     } catch (error) {
       await cancel(response);
       throw error;
@@ -65,12 +73,13 @@ export class DistributionServer {
     return Buffer.concat(chunks);
   }
 
-  async #ask(url: string, pluginId: string | null): Promise<Response> {
+  async #ask(url: string, pluginId: string | null, silence: AbortSignal): Promise<Response> {
+    const whole = AbortSignal.timeout(pluginId ? packageTimeoutMs : this.#timeoutMs);
     try {
       return await this.#fetch(url, {
         redirect: 'error',
         credentials: 'omit',
-        signal: AbortSignal.any([AbortSignal.timeout(pluginId ? packageTimeoutMs : this.#timeoutMs), this.#end.signal]),
+        signal: AbortSignal.any([silence, whole, this.#end.signal]),
         // A compressed response would have another size than the catalog says.
         headers: { 'Cache-Control': 'no-store', 'Accept-Encoding': 'identity' },
       });
