@@ -58,7 +58,7 @@ export function connectAgentRuntime(application: Application): Feature<'agentRun
   const dsh = new DshAdapter({
     ...shared,
     bundleDirectory: ownFolder('dsh-plugin'),
-    // Not those of the plugin for native pets, which need not be there: the program of the small pet knows these.
+    // The small pet's program is made for these. Those in the plugin for native pets can be missing, or newer.
     petResourceRoot: () => application.resources.bundledNativePets,
     readPrograms: () => ({ observer: readProgram('dsh-observer.js'), overlay: readProgram('dsh-pet.js') }),
     tokenPath: join(folders.integrationHome, '.vantrel-pal/agent-runtime-dsh-token'),

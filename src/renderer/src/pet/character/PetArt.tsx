@@ -52,9 +52,9 @@ export function PetArt({ profile, pose, isHeld, alt, style, onReady, onFailure, 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another picture is shown
   useEffect(() => lookAgain(), [pose]);
 
-  // Asked for when the user takes the pet: it takes longer to shake it than to load them.
-  const atHand = poses.filter((each) => each === pose || isHeld || !shakenPoses.includes(each));
-  return atHand.map((each) => (
+  // Pictures of a shaken pet are loaded when the user takes it. They are there long before it has been shaken.
+  const loaded = poses.filter((each) => each === pose || isHeld || !shakenPoses.includes(each));
+  return loaded.map((each) => (
     <img
       key={each}
       ref={each === pose ? shown : undefined}

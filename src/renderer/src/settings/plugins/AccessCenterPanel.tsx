@@ -86,7 +86,7 @@ interface PartProps {
   overview: PluginCenterOverview;
 }
 
-/** There is a catalog of plugins, and nobody has asked for it in this run. */
+/** There is a catalog of plugins, but it has not been read since the start. */
 const isCatalogUnread = ({ distribution }: PluginCenterOverview): boolean =>
   distribution?.catalogSequence === null && distribution.status !== 'unconfigured';
 
@@ -127,8 +127,8 @@ const headId = 'head of all plugins';
 const cardOf = (pluginId: string) => `card of ${pluginId}`;
 
 /**
- * Scrolls to the plugin that another page or the tray has linked to. As long as the catalog is unread, its card has no
- * button: then the head comes first, which has one for the catalog, and the card when that has been read.
+ * Scrolls to the card that another page or the tray has linked to. While the catalog is unread, a plugin cannot be
+ * installed from its card: then this scrolls to the button for the catalog first, and to the card when that is read.
  */
 function WantedPlugin({ center, overview, children }: PartProps & { children: ReactNode }) {
   const link = usePart(currentTab, (place) => place);
