@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { AgentRuntimeOverview } from '../src/shared/agentRuntime.ts';
 import { prepareDsh } from './harness/dshWeb.ts';
 import { filesWith } from './harness/filesWith.ts';
-import { turn } from './harness/pluginCenter.ts';
 import { startPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
@@ -10,11 +9,7 @@ test('both pets follow DeepSeek Harness, greet each other, and know when the oth
   const dsh = await prepareDsh();
   const pet = await startPet({ environment: dsh.environment });
   const desktop = await pet.window('pet');
-  const settings = await pet.openSettings('Plugin Center');
-  // The small pet uses the pictures of this plugin, and gets them while it is off.
-  await settings.click('Native Pets');
-  await turn(settings, 'off', 'Codex Native Pets');
-  await settings.click('Agent Linking');
+  const settings = await pet.openSettings('Plugin Center', 'Agent Linking');
   await settings.click('Install integration');
   await settings.click('Run local self-test');
   await settings.see(/passed self-test/);
