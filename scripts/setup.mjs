@@ -72,7 +72,7 @@ export function setUp(...needs) {
   else if (!process.features.typescript) throw new Hindrance('Here the pet needs Node 22.18 or newer.');
   // From here on `node` is the project's own.
   process.env.PATH = [join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter);
-  if (isLinux) lockProject();
+  lockProject();
   if (!hasLibraries()) {
     say('Fetching the libraries. Where the network does not answer, this gives up after a good minute');
     // No dependency needs its install script.
@@ -84,18 +84,22 @@ export function setUp(...needs) {
 }
 
 /**
- * The open folder of the project while this process may change it. What it starts keeps it open too: npm can live on
- * after Ctrl+C.
+ * The folder of the project, open and locked while this process fetches or builds. What it starts for that keeps the
+ * lock too: after Ctrl+C, npm is still busy for seconds.
  * @type {number | 'ignore'}
  */
 let lock = 'ignore';
 
-/** Two commands that fetch libraries at the same time would leave them damaged for good. So the second one waits. */
+/** Two commands that fetch libraries at the same time leave them damaged for good. So the second one waits. */
 function lockProject() {
+  // Windows has no such locks.
+  if (process.platform === 'win32') return;
   const folder = openSync(root, 'r');
-  const take = (/** @type {string[]} */ ...how) =>
-    spawnSync('flock', [...how, '3'], { stdio: ['ignore', 'ignore', 'ignore', folder] }).status;
-  if (take('--timeout', '1') === 1) {
+  // Node cannot lock files. Perl can, and is there on macOS too.
+  const lockStdin = 'use Fcntl ":flock"; flock STDIN, LOCK_EX';
+  /** @param {number} [timeout] */
+  const take = (timeout) => spawnSync('perl', ['-e', lockStdin], { stdio: [folder, 'ignore', 'ignore'], timeout });
+  if (take(1000).signal) {
     say('Waiting for another command that fetches or builds');
     take();
   }
@@ -153,15 +157,19 @@ function updatePackageLists(...[command, ...args]) {
 
 /** Whether node_modules matches the lock file, with the optional packages for this platform. */
 function hasLibraries() {
-  if (!existsSync(join(root, 'node_modules/.package-lock.json'))) return false;
   const read = (/** @type {string} */ path) => JSON.parse(readFileSync(join(root, path), 'utf8')).packages;
   const { '': _project, ...wanted } = read('package-lock.json');
-  const present = read('node_modules/.package-lock.json');
-  return Object.entries(wanted).every(([path, { integrity, optional, os, cpu, libc }]) =>
-    path in present
-      ? present[path].integrity === integrity
-      : optional && !(os?.includes(process.platform) && cpu?.includes(process.arch) && !libc?.includes('musl')),
-  );
+  try {
+    const present = read('node_modules/.package-lock.json');
+    return Object.entries(wanted).every(([path, { integrity, optional, os, cpu, libc }]) =>
+      path in present
+        ? present[path].integrity === integrity
+        : optional && !(os?.includes(process.platform) && cpu?.includes(process.arch) && !libc?.includes('musl')),
+    );
+  } catch {
+    // npm writes this file last. When npm was killed it is missing, or cut off.
+    return false;
+  }
 }
 
 function build() {
@@ -169,7 +177,8 @@ function build() {
     .map(fingerprint)
     .join('\n');
   const state = createHash('sha256').update(sources).digest('hex');
-  const record = join(root, 'out/built');
+  // Each build begins by removing this folder, so the record never tells of one that was broken off.
+  const record = join(root, 'out/main/built');
   if (existsSync(record) && readFileSync(record, 'utf8') === state) return;
   say('Building');
   show('node', 'scripts/build.ts');
@@ -190,5 +199,6 @@ function show(...line) {
   const [command = '', ...args] = line;
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: ['inherit', 'inherit', 'inherit', lock] });
   if (error) throw new Hindrance(`"${command}" cannot be started: ${error.message}`);
-  if (status) throw new Hindrance(`"${line.join(' ')}" failed. The lines above say why.`);
+  // It has none when it was killed, and has done half its work then.
+  if (status !== 0) throw new Hindrance(`"${line.join(' ')}" failed. The lines above say why.`);
 }

@@ -1,8 +1,7 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../src/main/base/temporaryFolder.fixture.ts';
 
 test.each(['18.20.0', '21.7.3', '22.11.0'])('Node %s is told that it is too old', (version) => {
@@ -46,17 +45,54 @@ test.each([
   expect(said).toMatch(outcome);
 });
 
-test('of two commands at the same time one builds, and the other waits for it', async () => {
+/** A project whose npm and build take a moment, and fail when another of them is at work. */
+function smallProject() {
   const folder = temporaryFolder();
   for (const name of ['scripts', 'src', 'links', 'node_modules']) mkdirSync(join(folder, name));
-  for (const name of ['package-lock.json', 'node_modules/.package-lock.json', 'vite.config.ts']) {
-    writeFileSync(join(folder, name), '{ "packages": {} }');
-  }
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
+  for (const name of ['package-lock.json', 'vite.config.ts']) write(name, '{ "packages": {} }');
   copyFileSync(join(import.meta.dirname, 'setup.mjs'), join(folder, 'scripts/setup.mjs'));
-  // A second build would fail.
-  writeFileSync(join(folder, 'scripts/build.ts'), `setTimeout(() => require('node:fs').mkdirSync('out'), 500);`);
+  const program = (result: string) => `const fs = require('node:fs');
+    if (fs.existsSync('deadly')) process.kill(process.pid, 'SIGKILL');
+    fs.mkdirSync('busy');
+    setTimeout(() => { ${result}; fs.rmdirSync('busy'); }, 500);`;
+  write('npm-cli.js', program(`fs.copyFileSync('package-lock.json', 'node_modules/.package-lock.json')`));
+  write('scripts/build.ts', program(`fs.mkdirSync('out/main', { recursive: true })`));
   const command = `import('./scripts/setup.mjs').then(({ run, setUp }) => run(async () => setUp() ?? 0))`;
-  const start = () => promisify(execFile)('node', ['-e', command], { cwd: folder });
-  const [one, other] = await Promise.all([start(), start()]);
-  expect(`${one.stdout}${other.stdout}`.match(/Building/g)).toHaveLength(1);
+  const env = { ...process.env, npm_execpath: join(folder, 'npm-cli.js'), npm_node_execpath: process.execPath };
+  /** Resolves to what it does, and "failed" at the end if it did. */
+  const start = (signal?: AbortSignal) =>
+    new Promise<string[]>((resolve) => {
+      execFile('node', ['-e', command], { cwd: folder, env, signal }, (error, said) =>
+        resolve([...(said.match(/Fetching|Building/g) ?? []), ...(error ? ['failed'] : [])]),
+      );
+    });
+  return { folder, write, start };
+}
+
+test('of several commands one does the work, also while the npm of an earlier one outlives it', async () => {
+  const { folder, start } = smallProject();
+  const end = new AbortController();
+  const ended = start(end.signal);
+  await vi.waitUntil(() => existsSync(join(folder, 'busy')));
+  end.abort();
+  const done = await Promise.all([ended, start(), start()]);
+  expect(done.flat().sort()).toEqual(['Building', 'Fetching', 'failed']);
+});
+
+test('what was killed half way is done again', async () => {
+  const { folder, write, start } = smallProject();
+  const startDeadly = async () => {
+    write('deadly', '');
+    const done = await start();
+    rmSync(join(folder, 'deadly'));
+    return done;
+  };
+  write('node_modules/.package-lock.json', '{ "pack');
+  expect([await startDeadly(), await start()]).toEqual([
+    ['Fetching', 'failed'],
+    ['Fetching', 'Building'],
+  ]);
+  write('src/new.ts', '');
+  expect([await startDeadly(), await start(), await start()]).toEqual([['Building', 'failed'], ['Building'], []]);
 });

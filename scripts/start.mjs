@@ -19,6 +19,7 @@ await run(async () => {
   const hasScreen = Boolean(process.env.DISPLAY) || !isLinux;
   if (hasScreen) setUp('desktop');
   else setUp('desktop', 'virtualScreen');
+  if (hasNpmEnded()) return 1;
   const show = () => (hasScreen ? startPet(process.env) : startOnVirtualScreen());
   return process.argv.includes(pagesFlag) ? withLivePages(show) : show();
 });
@@ -57,21 +58,23 @@ function startPet(environment) {
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => pet.kill(signal));
   }
-  if (isLinux && process.env.npm_lifecycle_event) endWithNpm(pet);
+  endWithNpm(pet);
   return new Promise((resolve, reject) => pet.on('error', reject).on('close', (code) => resolve(code ?? 1)));
 }
 
-/**
- * Ends the pet when npm has ended: a signal to npm does not reach this process.
- * @param {import('node:child_process').ChildProcess} pet
- */
+/** @param {import('node:child_process').ChildProcess} pet */
 function endWithNpm(pet) {
   const watch = setInterval(() => {
-    if (startedBy() === starters) return;
+    if (!hasNpmEnded()) return;
     clearInterval(watch);
     pet.kill();
   }, 1000);
   watch.unref();
+}
+
+/** Whether somebody has ended the npm that started this process, which a signal to npm does not reach. */
+function hasNpmEnded() {
+  return isLinux && process.env.npm_lifecycle_event !== undefined && startedBy() !== starters;
 }
 
 /** The ids of npm and, where there is one, of the shell between npm and this process. */
