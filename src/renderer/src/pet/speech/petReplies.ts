@@ -86,8 +86,8 @@ export class PetReplies {
 
   #sayOfArchive(kind: 'result' | 'error', about: Words): void {
     const { bubbles } = this.#given;
-    // An error about the files before would outlast the news that these are filed.
-    bubbles.dismissActiveIfSource(archiveKeyStart + this.#archived);
+    // An error about something earlier would outlast the news that these files are filed.
+    if (bubbles.active?.descriptor.kind === 'error') bubbles.dismissActive();
     this.#archived += 1;
     bubbles.show({ sourceKey: archiveKeyStart + this.#archived, kind, about });
   }

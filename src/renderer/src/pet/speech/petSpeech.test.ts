@@ -164,13 +164,13 @@ test.each([
   expect([page.bubbles.active?.descriptor.kind, page.card.state.created]).toEqual([kind, null]);
 });
 
-test('files that are filed are told of also right after others that were refused', async () => {
-  const page = new Page();
-  await page.hearAll();
-  const result = { folderName: 'Inbox', renamedCount: 0 };
-  page.replies.reportArchive({ ...result, movedCount: 0, failedCount: 1, errorCode: 'INVALID_SOURCE' });
-  page.replies.reportArchive({ ...result, movedCount: 1, failedCount: 0 });
-  expect(page.bubbles.active?.descriptor.kind).toBe('result');
+test('files that are filed are told of also while the pet tells of an earlier error', () => {
+  const { replies, bubbles } = new Page();
+  for (const fail of [() => replies.reportFailedArchive(), () => replies.reportFailure({ code: 'CHAT_FAILED' })]) {
+    fail();
+    replies.reportArchive({ folderName: 'Inbox', movedCount: 1, renamedCount: 0, failedCount: 0 });
+    expect(bubbles.active?.descriptor.kind).toBe('result');
+  }
 });
 
 test('what agents have to say waits for the end of a card that would cover it', async () => {
