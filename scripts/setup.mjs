@@ -155,7 +155,7 @@ function updatePackageLists(...[command, ...args]) {
   }
 }
 
-/** Whether node_modules matches the lock file, with the optional packages for this platform. */
+/** Whether node_modules matches the lock file and is whole, with the optional packages for this platform. */
 function hasLibraries() {
   const read = (/** @type {string} */ path) => JSON.parse(readFileSync(join(root, path), 'utf8')).packages;
   const { '': _project, ...wanted } = read('package-lock.json');
@@ -163,7 +163,7 @@ function hasLibraries() {
     const present = read('node_modules/.package-lock.json');
     return Object.entries(wanted).every(([path, { integrity, optional, os, cpu, libc }]) =>
       path in present
-        ? present[path].integrity === integrity
+        ? present[path].integrity === integrity && existsSync(join(root, path, 'package.json'))
         : optional && !(os?.includes(process.platform) && cpu?.includes(process.arch) && !libc?.includes('musl')),
     );
   } catch {

@@ -50,13 +50,15 @@ function smallProject() {
   const folder = temporaryFolder();
   for (const name of ['scripts', 'src', 'links', 'node_modules']) mkdirSync(join(folder, name));
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text);
-  for (const name of ['package-lock.json', 'vite.config.ts']) write(name, '{ "packages": {} }');
+  write('package-lock.json', '{ "packages": { "node_modules/library": {} } }');
+  write('vite.config.ts', '');
   copyFileSync(join(import.meta.dirname, 'setup.mjs'), join(folder, 'scripts/setup.mjs'));
   const program = (result: string) => `const fs = require('node:fs');
     if (fs.existsSync('deadly')) process.kill(process.pid, 'SIGKILL');
     fs.mkdirSync('busy');
     setTimeout(() => { ${result}; fs.rmdirSync('busy'); }, 500);`;
-  write('npm-cli.js', program(`fs.copyFileSync('package-lock.json', 'node_modules/.package-lock.json')`));
+  const install = (name: string) => `fs.cpSync('package-lock.json', 'node_modules/${name}')`;
+  write('npm-cli.js', program(`${install('library/package.json')}; ${install('.package-lock.json')}`));
   write('scripts/build.ts', program(`fs.mkdirSync('out/main', { recursive: true })`));
   const command = `import('./scripts/setup.mjs').then(({ run, setUp }) => run(async () => setUp() ?? 0))`;
   const env = { ...process.env, npm_execpath: join(folder, 'npm-cli.js'), npm_node_execpath: process.execPath };
@@ -80,7 +82,7 @@ test('of several commands one does the work, also while the npm of an earlier on
   expect(done.flat().sort()).toEqual(['Building', 'Fetching', 'failed']);
 });
 
-test('what was killed half way is done again', async () => {
+test('what is missing, or was killed half way, is done again', async () => {
   const { folder, write, start } = smallProject();
   const startDeadly = async () => {
     write('deadly', '');
@@ -93,6 +95,8 @@ test('what was killed half way is done again', async () => {
     ['Fetching', 'failed'],
     ['Fetching', 'Building'],
   ]);
+  rmSync(join(folder, 'node_modules/library'), { recursive: true });
+  expect(await start()).toEqual(['Fetching']);
   write('src/new.ts', '');
   expect([await startDeadly(), await start(), await start()]).toEqual([['Building', 'failed'], ['Building'], []]);
 });
