@@ -79,16 +79,15 @@ export function setUp(...needs) {
     show(...npm, 'ci', '--include=dev', '--ignore-scripts', '--loglevel=error');
   }
   build();
-  if (lock !== 'ignore') closeSync(lock);
-  lock = 'ignore';
+  for (const folder of lock.splice(0)) closeSync(folder);
 }
 
 /**
- * The folder of the project, open and locked while this process fetches or builds. What it starts for that keeps the
- * lock too: after Ctrl+C, npm is still busy for seconds.
- * @type {number | 'ignore'}
+ * Holds the folder of the project, open and locked, while this process fetches or builds. What it starts for that
+ * keeps the lock too: after Ctrl+C, npm is still busy for seconds.
+ * @type {number[]}
  */
-let lock = 'ignore';
+const lock = [];
 
 /** Two commands that fetch libraries at the same time leave them damaged for good. So the second one waits. */
 function lockProject() {
@@ -103,7 +102,7 @@ function lockProject() {
     say('Waiting for another command that fetches or builds');
     take();
   }
-  lock = folder;
+  lock.push(folder);
 }
 
 /** @param {string[]} names */
@@ -197,7 +196,7 @@ function fingerprint(path) {
 /** Runs a program with its output on the terminal. @param {string[]} line */
 function show(...line) {
   const [command = '', ...args] = line;
-  const { status, error } = spawnSync(command, args, { cwd: root, stdio: ['inherit', 'inherit', 'inherit', lock] });
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: ['inherit', 'inherit', 'inherit', ...lock] });
   if (error) throw new Hindrance(`"${command}" cannot be started: ${error.message}`);
   // It has none when it was killed, and has done half its work then.
   if (status !== 0) throw new Hindrance(`"${line.join(' ')}" failed. The lines above say why.`);

@@ -74,7 +74,7 @@ function endWithNpm(pet) {
 
 /** Whether somebody has ended the npm that started this process, which a signal to npm does not reach. */
 function hasNpmEnded() {
-  return isLinux && process.env.npm_lifecycle_event !== undefined && startedBy() !== starters;
+  return process.env.npm_lifecycle_event !== undefined && startedBy() !== starters;
 }
 
 /** The ids of npm and, where there is one, of the shell between npm and this process. */
