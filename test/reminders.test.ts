@@ -233,13 +233,12 @@ test('the settings add, change, end and forget reminders, and say what is wrong'
 
   await settings.click({ css: '[type="date"]' });
   // Nothing tells when the calendar is there.
-  await pause(500);
+  await pause(1000);
   await settings.pointAt(field('time'));
   await pet.hand.click();
-  await until('what is typed after the click that closes the calendar to go where that was', async () => {
-    await pet.hand.type('9');
-    return settings.evaluate(`document.activeElement.name === 'time'`);
-  });
+  await until('the click that closes the calendar to give the keyboard to the time', () =>
+    settings.evaluate(`document.activeElement.name === 'time'`),
+  );
   await settings.fill(field('date'), '2020-01-01');
   await pet.hand.key('Return');
   await settings.see(/^The reminder time is invalid/);

@@ -2,7 +2,6 @@ import './reminderFields.css';
 import { type ReactNode, useState } from 'react';
 import { type ReminderEditableFields, reminderTextMaxChars } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
-import { isLetter } from '../inputMethod.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { localDate, parseDate, parseTime } from './reminderTime.ts';
 
@@ -69,14 +68,12 @@ export function ReminderFields({ fields, language, busy, onEdit }: ReminderField
               aria-hidden
               disabled={busy}
               onChange={({ target }) => onEdit({ date: target.value || null })}
-              onKeyDown={(event) => {
-                // The click that closes the calendar reaches nothing else. What is typed next is for the field under it.
-                const meant = event.currentTarget.form?.querySelector<HTMLElement>('.input:hover');
-                if (!meant || event.key === 'Tab') return;
-                // Other keys would still change the date.
-                if (!isLetter(event)) event.preventDefault();
-                meant.focus();
+              // Digits would change the date unseen here, so the text field gets the keyboard.
+              onMouseDown={(event) => {
+                event.preventDefault();
+                focusField(event.currentTarget);
               }}
+              onClick={({ currentTarget }) => followNextClick(currentTarget)}
             />
           </TypedField>
         )}
@@ -92,6 +89,22 @@ export function ReminderFields({ fields, language, busy, onEdit }: ReminderField
       </div>
     </>
   );
+}
+
+/** Gives the keyboard to the field to which a part of the form belongs. A date or a time is replaced by what is typed. */
+function focusField(part: EventTarget | null): void {
+  const field = part instanceof Element && part.closest('label')?.control;
+  if (!field || field === document.activeElement) return;
+  field.focus();
+  if (field instanceof HTMLInputElement) field.select();
+}
+
+/**
+ * The click that closes the calendar reaches nothing else, so the field under it gets the keyboard here. As long as the
+ * calendar is open, the page does not feel the pointer.
+ */
+function followNextClick(calendar: HTMLElement): void {
+  calendar.addEventListener('mouseleave', ({ relatedTarget }) => focusField(relatedTarget), { once: true });
 }
 
 interface TypedFieldProps {
