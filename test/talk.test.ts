@@ -170,6 +170,7 @@ test('what is typed while a reply runs stays in the field, and goes out when its
   await pet.hand.key(...['y', 'o', 'u', 'Return', 't', 'o', 'o', 'Return']);
   await center.see('Stop');
   await stands(center, 'too');
+  await center.click({ css: '.messages p' });
   await center.click('Stop');
   await pet.hand.type(' hot');
   await stands(center, 'too hot');

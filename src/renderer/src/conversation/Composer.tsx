@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type RefObject, useEffect } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect } from 'react';
 import { Button } from '../kit/Button.tsx';
 import { useDraft } from '../kit/draft.ts';
 import { formatErrorMessage } from '../kit/errorMessages.ts';
@@ -7,6 +7,7 @@ import { isForInputMethod } from '../kit/inputMethod.ts';
 import { ReminderProposalCard } from '../kit/reminders/ReminderProposalCard.tsx';
 import { useReminderProposalFlow } from '../kit/reminders/reminderProposalFlow.ts';
 import { UiIcon } from '../kit/UiIcon.tsx';
+import { useTypingOn } from '../kit/useTypingOn.ts';
 import type { ConversationCenter } from './conversationCenter.ts';
 import { useTexts } from './conversationCenterTexts.ts';
 
@@ -20,7 +21,8 @@ export function Composer({ center, field }: ComposerProps) {
   const texts = useTexts();
   const reminders = useReminderProposalFlow(center.send);
   const draft = useDraft();
-  // The card takes the focus while it is open.
+  useTypingOn(field);
+  // A card that lacks something takes the focus.
   const hasCard = reminders.isOpen;
   const { error } = reminders.state;
   useEffect(() => {
@@ -33,11 +35,6 @@ export function Composer({ center, field }: ComposerProps) {
 
   const submit = () => {
     if (canSend) void draft.send(reminders.route);
-  };
-  // Whoever clicks types on. "Stop" takes the place of "Send", and a space would press it.
-  const onClickOf = (act: () => void) => (event: MouseEvent) => {
-    onFirstClick(act)(event);
-    field.current?.focus();
   };
   const followKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event.nativeEvent)) return;
@@ -80,9 +77,9 @@ export function Composer({ center, field }: ComposerProps) {
       <div className="row">
         <span className="soft small">{texts.shiftEnterHint}</span>
         {request ? (
-          <Button onClick={onClickOf(center.cancel)}>{texts.stop}</Button>
+          <Button onClick={onFirstClick(center.cancel)}>{texts.stop}</Button>
         ) : (
-          <Button look="primary" busy={starting} disabled={!canSend} onClick={onClickOf(submit)}>
+          <Button look="primary" busy={starting} disabled={!canSend} onClick={onFirstClick(submit)}>
             <UiIcon name="send" size={16} />
             {starting ? texts.thinking : texts.send}
           </Button>

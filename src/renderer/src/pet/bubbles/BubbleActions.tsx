@@ -137,17 +137,9 @@ function FeedbackActions({ texts, feedback, promptId }: Answering & { promptId: 
   );
 }
 
-/**
- * Ignores the second half of a double click: the next bubble often has a button in the same place. A click leaves the
- * keyboard where it is, since a bubble may come while the user writes.
- */
+/** Ignores the second half of a double click: the next bubble often has a button in the same place. */
 const Action = ({ onClick, ...props }: Omit<ComponentProps<typeof Button>, 'onClick'> & { onClick: () => void }) => (
-  <Button
-    className="small"
-    {...props}
-    onMouseDown={(event) => event.preventDefault()}
-    onClick={onFirstClick(onClick)}
-  />
+  <Button className="small" {...props} onClick={onFirstClick(onClick)} />
 );
 
 const Failure = ({ children }: { children: ReactNode }) => (

@@ -5,6 +5,7 @@ import type { Language } from '../../../../shared/values.ts';
 import { useDraft } from '../../kit/draft.ts';
 import { isForInputMethod } from '../../kit/inputMethod.ts';
 import { UiIcon } from '../../kit/UiIcon.tsx';
+import { useTypingOn } from '../../kit/useTypingOn.ts';
 import type { Composer } from './composer.ts';
 import { useKeptFocus } from './useKeptFocus.ts';
 
@@ -29,6 +30,7 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
   const { visual } = composer;
   const isFolded = visual === 'launcher';
   const input = useRef<HTMLInputElement>(null);
+  useTypingOn(input);
   const keyboard = useKeptFocus(`${isOffered} ${visual} ${isBusy}`);
 
   useEffect(() => composer.setDraft(draft.state !== ''), [composer, draft.state]);
@@ -115,12 +117,9 @@ export function ChatField({ isOffered, composer, language, petName, isBusy, onSe
             className="dock-button dock-send"
             title={texts.sendTitle}
             aria-label={texts.sendTitle}
-            // The `disabled` attribute would drop the keyboard focus. Whoever clicks types on.
+            // The `disabled` attribute would drop the keyboard focus.
             aria-disabled={isBusy}
-            onClick={() => {
-              void send();
-              input.current?.focus();
-            }}
+            onClick={send}
           >
             <UiIcon name="send" size={15} />
           </button>
