@@ -2,12 +2,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import type { ReminderListItem } from '../src/shared/reminders.ts';
+import type { AppWindow } from './harness/appWindow.ts';
 import { drag } from './harness/fileDrop.ts';
 import { filesWith } from './harness/filesWith.ts';
 import { say } from './harness/livingPet.ts';
 import { OtherTime } from './harness/otherTime.ts';
 import { startSession } from './harness/session.ts';
-import { type PetOptions, startChattyPet } from './harness/startPet.ts';
+import { type Pet, type PetOptions, startChattyPet } from './harness/startPet.ts';
 import { until } from './harness/until.ts';
 
 const minuteMs = 60_000;
@@ -20,19 +21,29 @@ async function startReminding(options: PetOptions = {}) {
 
 const field = (name: string) => ({ css: `[name="${name}"]` });
 
+/** Of somebody who is not sure that the first one was heard. */
+const twoEnters = ['--delay', '250', 'Return', 'Return'];
+
+/** Confirms the reminder with the keyboard. Enter counts only when there was time to read the card. */
+const confirm = ({ hand }: Pet, page: AppWindow) =>
+  until('Enter to save the reminder', async () => {
+    await hand.key('Return');
+    return page.evaluate<boolean>(`document.querySelector('.reminder-proposal-card[role="status"]') !== null`);
+  });
+
 test('said to the pet, corrected and confirmed, a reminder comes at its time, also after a restart, until it is done', async () => {
   const { pet, time, ...windows } = await startReminding();
   let { page } = windows;
   const session = await startSession(pet.screen.environment);
   await say(pet, page, 'remind me in 30 minutes to fetch the Zwetschgenmus');
+  await pet.hand.key(...twoEnters);
   await page.see('Confirm reminder');
   await page.fill(field('text'), 'Stir the Zwetschgenmus');
   await page.pointAt('Update preview');
   await pet.hand.doubleClick();
   await page.see(/^Reminder at /);
-  await pet.hand.key('Return');
-  await page.see('Reminder saved');
-  await pet.hand.key('Return');
+  await confirm(pet, page);
+  await pet.hand.key('Escape');
   await page.miss('Reminder saved');
   await say(pet, page, 'remind me in 30 minutes to rest');
   await page.pointAt('Create reminder');
@@ -99,8 +110,8 @@ test('who goes on talking after a reminder is heard, and a card that was left op
   await pet.hand.key(...word);
   await until('the word to stand there', () => page.evaluate(`document.activeElement.value === '你'`));
   await page.see('Confirm reminder');
-  await pet.hand.key('BackSpace', 'Return');
-  await page.see('Reminder saved');
+  await pet.hand.key('BackSpace');
+  await confirm(pet, page);
   await until('the field to have the keyboard', () => page.evaluate(`document.activeElement.tagName === 'INPUT'`));
   // An input method gets the first letter too, and the Return that completes its word. Some show that word in a window of
   // their own, while the field is still empty.
@@ -205,7 +216,7 @@ test('in the conversation center a long message that only mentions reminders is 
   expect(await typed()).toBe('');
 
   await center.fill(composer, '每天 18:30 提醒我下班');
-  await pet.hand.key('Return');
+  await pet.hand.key(...twoEnters);
   await center.see('每天 18:30 提醒');
   await center.pointAt('确认创建');
   await pet.hand.doubleClick();

@@ -1,17 +1,17 @@
 import './reminderProposalCard.css';
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { useEffect, useId, useMemo, useState } from 'react';
 import type { ReminderEditableFields } from '../../../../shared/reminders.ts';
 import type { Language } from '../../../../shared/values.ts';
 import { Button } from '../Button.tsx';
 import { formatErrorMessage } from '../errorMessages.ts';
 import { onFirstClick } from '../firstClick.ts';
-import { isForInputMethod, isLetter } from '../inputMethod.ts';
 import { reminderTexts } from '../reminderTexts.ts';
 import { UiIcon } from '../UiIcon.tsx';
 import { ReminderFields } from './ReminderFields.tsx';
 import { reminderDraftFromInterpretation } from './reminderDraft.ts';
 import type { ReminderProposalFlow, ReminderProposalState } from './reminderProposalFlow.ts';
 import { momentText } from './reminderTime.ts';
+import { useCardKeys } from './useCardKeys.ts';
 
 interface ReminderProposalCardProps extends ReminderProposalState {
   language: Language;
@@ -30,9 +30,15 @@ export function ReminderProposalCard({ interpretation, created, ...props }: Remi
 
 function SavedNotice({ language, onClose }: { language: Language; onClose: () => void }) {
   const texts = reminderTexts[language];
-  useKeysFromComposer(onClose, onClose);
+  const notice = useCardKeys<HTMLDivElement>({ news: null, onEnter: onClose, onEscape: onClose });
   return (
-    <div className="reminder-proposal-card" role="status" onMouseDown={(event) => event.preventDefault()}>
+    <div
+      ref={notice}
+      className="reminder-proposal-card"
+      role="status"
+      // The second half of a double click on the form's button would take the keyboard from the composer.
+      onMouseDown={(event) => event.preventDefault()}
+    >
       <h3>
         <UiIcon name="check" size={16} />
         {texts.createdTitle}
@@ -70,19 +76,28 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
   };
   const isDateMissing = base.recurrence === 'once' && base.date === null;
   const [missing] = isProposal ? [] : isDateMissing ? ['date'] : interpretation.fields.missingFields;
-  const card = useFocusInside<HTMLFormElement>(missing && `[name="${missing}"]`);
-  useKeysFromComposer(busy ? () => {} : goOn, busy ? () => {} : props.onDiscard);
+  const card = useCardKeys<HTMLFormElement>({
+    news: interpretation,
+    onEnter: () => busy || goOn(),
+    onEscape: () => busy || props.onDiscard(),
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
+  useEffect(() => {
+    const writing = document.activeElement;
+    const hasText = writing && 'value' in writing && writing.value;
+    if (missing && !hasText) card.current?.querySelector<HTMLElement>(`[name="${missing}"]`)?.focus();
+  }, []);
 
   return (
     <form
       ref={card}
       className="reminder-proposal-card"
       role="dialog"
-      aria-modal
+      // A screen reader hides everything beside a modal dialog, but the composer has the focus unless something is missing.
+      aria-modal={missing !== undefined}
       aria-labelledby={title}
       // The card has its own error texts.
       noValidate
-      onKeyDown={leaveOnEscape(busy ? () => {} : props.onDiscard)}
       onSubmit={(event) => {
         event.preventDefault();
         if (!busy) goOn();
@@ -93,7 +108,11 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
         {isProposal ? texts.title : texts.needsInputTitle}
       </h3>
       {!isProposal && <p className="reminder-proposal-issue">{texts.issue[interpretation.fields.issue]}</p>}
-      {!needsPreview && <p className="reminder-proposal-schedule">{scheduleLine(interpretation, language)}</p>}
+      {!needsPreview && (
+        <p className="reminder-proposal-schedule" role="status">
+          {scheduleLine(interpretation, language)}
+        </p>
+      )}
       <ReminderFields {...{ fields, language, busy }} onEdit={edit} />
       {error && (
         <p className="reminder-proposal-error" role="alert">
@@ -123,50 +142,3 @@ function scheduleLine(interpretation: ProposalFormProps['interpretation'], langu
   if (schedule.kind === 'daily') return texts.scheduleDaily(schedule.localTime);
   return texts.scheduleOnce(momentText(nextFireAtUtc, language));
 }
-
-/**
- * The composer keeps the focus as long as nothing has to be filled in, since an input method would miss the first letter
- * that is typed on a button. While nothing is typed, Enter and Escape act on the card from there.
- */
-function useKeysFromComposer(goOn: () => void, leave: () => void): void {
-  useEffect(() => {
-    const follow = (event: globalThis.KeyboardEvent) => {
-      const { key, repeat, target } = event;
-      const isUnused = target instanceof Element && target.matches('body, :placeholder-shown');
-      if (!isUnused || target.closest('.reminder-proposal-card') || repeat || isForInputMethod(event)) return;
-      if (key !== 'Enter' && key !== 'Escape') return;
-      event.preventDefault();
-      event.stopPropagation();
-      if (key === 'Enter') goOn();
-      else leave();
-    };
-    addEventListener('keydown', follow, true);
-    return () => removeEventListener('keydown', follow, true);
-  }, [goOn, leave]);
-}
-
-/**
- * Focuses the field that has to be filled in, unless a text stands in the composer. Typing a letter on a button returns
- * the focus to the composer.
- */
-function useFocusInside<Card extends HTMLElement>(selector: string | undefined) {
-  const card = useRef<Card>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the card appears
-  useEffect(() => {
-    const composer = document.activeElement;
-    if (!(composer instanceof HTMLElement) || ('value' in composer && composer.value)) return;
-    if (selector) card.current?.querySelector<HTMLElement>(selector)?.focus();
-    card.current?.addEventListener('keydown', (event) => {
-      if (event.target instanceof HTMLButtonElement && isLetter(event)) composer.focus();
-    });
-  }, []);
-  return card;
-}
-
-/** Escape closes the card. A held Enter is ignored: it was pressed before the card appeared. */
-const leaveOnEscape = (leave: () => void) => (event: KeyboardEvent) => {
-  if (event.repeat && event.key === 'Enter') event.preventDefault();
-  if (event.key !== 'Escape' || isForInputMethod(event.nativeEvent)) return;
-  event.stopPropagation();
-  leave();
-};
