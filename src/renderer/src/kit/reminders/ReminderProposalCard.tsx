@@ -93,8 +93,7 @@ function ProposalForm({ interpretation, language, busy, error, ...props }: Propo
       ref={card}
       className="reminder-proposal-card"
       role="dialog"
-      // A screen reader hides everything beside a modal dialog, but the composer has the focus unless something is missing.
-      aria-modal={missing !== undefined}
+      aria-modal
       aria-labelledby={title}
       // The card has its own error texts.
       noValidate

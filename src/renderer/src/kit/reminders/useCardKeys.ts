@@ -23,13 +23,15 @@ export function useCardKeys<Card extends HTMLElement>({ news, onEnter, onEscape 
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only news have to be read
   useLayoutEffect(() => {
-    let frame = 0;
     const look = () => {
       seenAt.current = performance.now();
-      if (!isSeen()) frame = requestAnimationFrame(look);
+      if (isSeen()) changes.disconnect();
     };
+    // Attributes hide the card. It may lie behind a bubble for hours, so nothing runs until one of them changes.
+    const changes = new MutationObserver(look);
+    changes.observe(document, { attributes: true, subtree: true });
     look();
-    return () => cancelAnimationFrame(frame);
+    return () => changes.disconnect();
   }, [news]);
 
   const follow = useEffectEvent((event: KeyboardEvent) => {
