@@ -1,34 +1,24 @@
 import Gdk from 'gi://Gdk?version=3.0';
 import GdkX11 from 'gi://GdkX11?version=3.0';
-import GLib from 'gi://GLib?version=2.0';
 import Gtk from 'gi://Gtk?version=3.0';
 import cairo from 'cairo';
 import type { Rectangle, Size, TopLevel, WindowOptions } from '../desktop.ts';
 import { ClearPage } from './clearPage.ts';
-import { followScale, fromGtk, toGtk } from './density.ts';
+import { toGtk } from './density.ts';
 import { readCursor } from './displays.ts';
-import { regionOf } from './drawing.ts';
 import { coverDisplay } from './fullScreen.ts';
-import { contains, sameRectangle, sameSize } from './geometry.ts';
+import { contains } from './geometry.ts';
 import { InputRegion } from './inputRegion.ts';
 import { Outline } from './outline.ts';
 import type { Page } from './page.ts';
-import { isPointerKnown, lookUnderPointer } from './pointerTarget.ts';
+import { Placement } from './placement.ts';
 import { PointerWatch } from './pointerWatch.ts';
 import type { WindowState } from './protocol.ts';
 import { Resizing } from './resizing.ts';
 import { makeTransparent } from './transparent.ts';
 import { slowWanderingPointer } from './wanderingPointer.ts';
-import { limitSize, limitUser } from './windowLimits.ts';
-
-/** Milliseconds without a move after which a window rests, and its place is read. */
-const settled = 100;
-/** Milliseconds that a busy window manager may need to place a window. */
-const obeyed = 1000;
-/** Milliseconds after which a window manager has usually resized a window. */
-const rescaled = 200;
-/** Larger than any window. */
-const everywhere = regionOf({ x: 0, y: 0, width: 10_000, height: 10_000 });
+import { limitUser } from './windowLimits.ts';
+import { allClicks, isPointerKnown, keepAbove, lookUnderPointer, waitForClick } from './windowManager.ts';
 
 export interface WindowEvents {
   /** The user or the window manager has moved the window. `turn` is the last change by main that it had carried out. */
@@ -50,20 +40,13 @@ export class HostWindow {
   readonly #options: WindowOptions;
   readonly #events: WindowEvents;
   readonly #state: WindowState;
+  readonly #placement: Placement;
   /** Only for transparent windows. The others change their size in one step. */
   readonly #resizing: Resizing | undefined;
   /** Only for transparent windows in a Wayland session. */
   readonly #inputRegion: InputRegion | undefined;
   readonly #watch: PointerWatch;
   #turn = 0;
-  #settling: number | null = null;
-  #rescaling: number | null = null;
-  #movedAt = 0;
-  /** Where the window was placed last. During a resize this is not yet what `#state` says. */
-  #placed: Rectangle;
-  #placedAt = 0;
-  /** The last size in GTK's pixels. It is not set again with each of sixty moves a second. */
-  #size: Size | undefined;
 
   constructor(options: WindowOptions, state: WindowState, page: Page, events: WindowEvents) {
     this.page = page;
@@ -79,6 +62,16 @@ export class HostWindow {
     });
     this.#window = window;
     this.#options = coverDisplay(window, options, state.bounds);
+    this.#placement = new Placement({
+      window,
+      options: this.#options,
+      bounds: state.bounds,
+      isChanging: () => this.#resizing?.resting === false,
+      moved: (bounds) => {
+        state.bounds = bounds;
+        events.moved(this.#turn, bounds);
+      },
+    });
     if (options.transparent) {
       makeTransparent(window);
       const clear = new ClearPage(page.view, () => {
@@ -92,19 +85,17 @@ export class HostWindow {
         window,
         page: clear,
         bounds: state.bounds,
-        place: (bounds) => this.#place(bounds),
+        place: (bounds) => this.#placement.to(bounds),
         tellPage: (message) => page.tell(message),
       });
     }
     if (options.backgroundColor) page.setBackground(options.backgroundColor);
     window.add(page.view);
     page.view.show();
-    if (this.#isLikePanel) window.set_type_hint(Gdk.WindowTypeHint.DOCK);
     window.connect('realize', () => {
       const own = window.get_window()!;
       limitUser(own, this.#options);
-      // When a window closes, Marco gives the keyboard to the topmost one or to another of the program, but to no panel.
-      if (this.#isLikePanel) own.set_group(own);
+      if (options.transparent) waitForClick(window, page.view, () => this.focus());
       // A window with a shadow of its own, even one of width 0, gets none from the compositor.
       if (options.hasShadow === false) own.set_shadow_width(0, 0, 0, 0);
     });
@@ -120,38 +111,27 @@ export class HostWindow {
     for (const press of ['button-press-event', 'key-press-event'])
       page.view.connect(press, (_, event: Gdk.Event) => {
         this.lastInput = event.copy();
-        // Marco leaves the focus to panels themselves.
-        if (this.#isLikePanel && press === 'button-press-event' && window.accept_focus) this.focus();
         return false;
       });
     window.connect('map-event', () => {
       events.mapped();
-      // KWin puts a window that comes back onto the workspace of its parent, and onto one only while that is hidden.
-      if (this.#state.onAllWorkspaces) window.stick();
       // The window manager has put a frame around the window, which takes the clicks that this one lets through.
       // The frame follows the input region of the window only when that is set again.
       this.#setInput();
-      this.#settle();
-    });
-    // Marco moves a window with a parent onto the current workspace when it gets the keyboard, and the parent along.
-    window.connect('window-state-event', () => {
-      const isEverywhere = (window.get_window()!.get_state() & Gdk.WindowState.STICKY) !== 0;
-      if (this.#isLikePanel && this.#state.onAllWorkspaces && !isEverywhere) window.stick();
       return false;
     });
+    // Some window managers put a window onto a single workspace when it comes back or gets the keyboard.
+    for (const change of ['map-event', 'window-state-event'])
+      window.connect(change, () => {
+        if (state.onAllWorkspaces) window.stick();
+        return false;
+      });
     window.connect('notify::is-active', () => events.focused(window.is_active));
-    window.connect('configure-event', () => {
-      this.#settle();
-      return false;
-    });
 
     this.#watch = new PointerWatch(
       () => this.#spot,
       (pointer) => page.tell({ pointer }),
     );
-    this.#placed = state.bounds;
-    followScale(window, () => this.#place(this.#placed));
-    window.connect('notify::scale-factor', () => this.#rescale());
     this.#show(state);
   }
 
@@ -169,16 +149,8 @@ export class HostWindow {
     return this.#state.level;
   }
 
-  /** Keeps this window above another one that the window manager has on the same level. */
   stayAbove(other: HostWindow): void {
-    const own = this.#window.get_window();
-    const lower = other.widget.get_window();
-    if (!own || !lower) return;
-    // xfwm4 gives the keyboard to a window that asks to lie above all others; KWin heeds no other request.
-    if (this.#isInXfwm4) own.restack(lower, true);
-    else own.raise();
-    // Last, or IceWM leaves it below.
-    own.set_transient_for(lower);
+    keepAbove(this.#window, other.widget);
   }
 
   lookForPointer(): void {
@@ -190,7 +162,7 @@ export class HostWindow {
     Object.assign(this.#state, change);
     if (change.bounds) {
       if (this.#resizing) this.#resizing.to(change.bounds);
-      else this.#place(change.bounds);
+      else this.#placement.to(change.bounds);
     }
     this.#show(change);
   }
@@ -209,7 +181,7 @@ export class HostWindow {
 
   destroy(): void {
     this.#watch.stop();
-    for (const timer of [this.#settling, this.#rescaling]) if (timer !== null) GLib.source_remove(timer);
+    this.#placement.stop();
     this.#inputRegion?.stop();
     this.#resizing?.stop();
     // Clear pages share a process.
@@ -247,9 +219,7 @@ export class HostWindow {
       else window.unstick();
     }
     if (visible === true) {
-      // GTK forgets the place of a hidden window, and would show it where it stood before.
-      this.#place(this.#state.bounds);
-      this.#stand(this.#spot);
+      this.#placement.appear(this.#state.bounds);
       this.#resizing?.appear(this.#state.bounds);
       // GTK says only of a new window that it wants no keyboard. Some window managers give it to one that comes back.
       (window.get_window() as GdkX11.X11Window | null)?.set_user_time(0);
@@ -270,29 +240,17 @@ export class HostWindow {
     else this.#watch.stop();
   }
 
-  get #isInXfwm4(): boolean {
-    return this.#window.get_screen().get_window_manager_name() === 'Xfwm4';
-  }
-
-  get #isLikePanel(): boolean {
-    const isInMarco = this.#window.get_screen().get_window_manager_name() === 'Metacity (Marco)';
-    return isInMarco && this.#options.transparent === true;
-  }
-
   get #isForwarding(): boolean {
     return this.#state.mouse === 'forwarded' && !this.#inputRegion;
   }
 
   #setInput(): void {
     const { mouse } = this.#state;
-    if (this.#inputRegion) {
-      this.#inputRegion.set(mouse);
-      return;
+    if (this.#inputRegion) this.#inputRegion.set(mouse);
+    else {
+      this.#window.input_shape_combine_region(mouse === 'taken' ? allClicks(this.#window) : new cairo.Region());
+      lookUnderPointer(this.#window);
     }
-    // The frame of xfwm4 copies the region when that is set, and would let clicks through where the window grows later.
-    const all = this.#resizing && this.#isInXfwm4 ? everywhere : null;
-    this.#window.input_shape_combine_region(mouse === 'taken' ? all : new cairo.Region());
-    lookUnderPointer(this.#window);
   }
 
   #end(): void {
@@ -308,87 +266,5 @@ export class HostWindow {
     const cursor = readCursor();
     const [, x, y] = event.get_root_coords();
     return cursor.buttons !== 0 || (contains(this.#spot, cursor) && (x !== cursor.x || y !== cursor.y));
-  }
-
-  /**
-   * After a change of the scale GTK asks for the new size by itself. But Mutter still applies the old limits then, and
-   * believes from there on that the window has its new size. So this lifts the limits and asks for a slightly different
-   * size, and a moment later for the right one.
-   */
-  #rescale(): void {
-    const own = this.#window.get_window();
-    if (!own || this.#rescaling !== null) return;
-    const { width, height } = toGtk(this.#placed);
-    this.#placedAt = Date.now();
-    own.set_geometry_hints(new Gdk.Geometry(), 0);
-    own.resize(width + 1, height + 1);
-    this.#rescaling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, rescaled, () => {
-      this.#rescaling = null;
-      this.#size = undefined;
-      this.#place(this.#placed);
-      return GLib.SOURCE_REMOVE;
-    });
-  }
-
-  #place(bounds: Rectangle): void {
-    this.#placed = bounds;
-    this.#placedAt = Date.now();
-    const place = toGtk(bounds);
-    const hasSize = this.#size && sameSize(this.#size, place);
-    if (!hasSize) {
-      // Some window managers take a window as large as the display for full screen. Only strict limits make it small again.
-      const isFull = ((this.#window.get_window()?.get_state() ?? 0) & Gdk.WindowState.FULLSCREEN) !== 0;
-      limitSize(this.#window, this.#options, place, isFull ? undefined : this.#size);
-      // Place and size in one step: between two, some window managers would push the window back onto the screen.
-      this.#stand(place);
-    }
-    this.#window.move(place.x, place.y);
-    if (!hasSize) this.#window.resize(place.width, place.height);
-    this.#size = { width: place.width, height: place.height };
-  }
-
-  /** Places the X window itself, also when GTK believes that it is there already. In GTK's pixels. */
-  #stand({ x, y, width, height }: Rectangle): void {
-    this.#window.get_window()?.move_resize(x, y, width, height);
-  }
-
-  /** Called for each of two hundred moves a second, so that one timer has to do for all. */
-  #settle(): void {
-    this.#movedAt = Date.now();
-    if (this.#settling !== null) return;
-    this.#settling = GLib.timeout_add(GLib.PRIORITY_DEFAULT, settled, () => {
-      if (Date.now() - this.#movedAt < settled) return GLib.SOURCE_CONTINUE;
-      this.#settling = null;
-      // GTK does not know where a hidden window is; `#state` does.
-      if (this.#state.visible && this.#resizing?.resting !== false) this.#look();
-      return GLib.SOURCE_REMOVE;
-    });
-  }
-
-  #look(): void {
-    const [x, y] = this.#window.get_position();
-    const [width, height] = this.#window.get_size();
-    const place = { x, y, width, height };
-    if (sameRectangle(place, this.#spot)) {
-      if (this.#isMisplaced()) this.#stand(place);
-    } else if (Date.now() - this.#placedAt < obeyed) this.#settle();
-    else {
-      const bounds = fromGtk(place);
-      this.#state.bounds = bounds;
-      this.#placed = bounds;
-      this.#size = place;
-      this.#events.moved(this.#turn, bounds);
-    }
-  }
-
-  /**
-   * A window manager may move its frame without telling the window. GTK then believes the window to be in the corner of
-   * the screen, and misses what is dropped on it.
-   */
-  #isMisplaced(): boolean {
-    const own = this.#window.get_window()!;
-    const [x, y] = own.get_position();
-    const [, left, top] = own.get_origin();
-    return x !== left || y !== top;
   }
 }

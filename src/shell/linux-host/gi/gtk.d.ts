@@ -117,7 +117,7 @@ declare module 'gi://Gdk?version=3.0' {
     const EventMask: { PROPERTY_CHANGE_MASK: number };
     function get_default_root_window(): Window;
     const WindowHints: Record<'MIN_SIZE' | 'MAX_SIZE', number>;
-    const WindowState: Record<'FULLSCREEN' | 'STICKY', number>;
+    const WindowState: { FULLSCREEN: number };
     const WindowTypeHint: { DOCK: number };
     interface DrawingContext {
       get_cairo_context(): cairo.Context;
@@ -140,6 +140,7 @@ declare module 'gi://Gdk?version=3.0' {
       resize(width: number, height: number): void;
       set_transient_for(parent: Window): void;
       set_group(leader: Window): void;
+      set_type_hint(hint: number): void;
       raise(): void;
       restack(sibling: Window, above: boolean): void;
       set_shadow_width(left: number, right: number, top: number, bottom: number): void;
@@ -239,8 +240,8 @@ declare module 'gi://Gtk?version=3.0' {
       unstick(): void;
       fullscreen_on_monitor(screen: Gdk.Screen, monitor: number): void;
       set_title(title: string): void;
-      set_type_hint(hint: number): void;
       readonly accept_focus: boolean;
+      readonly decorated: boolean;
       set_keep_above(on: boolean): void;
       set_geometry_hints(widget: null, geometry: Gdk.Geometry, mask: number): void;
       shape_combine_region(region: cairo.Region | null): void;
