@@ -1,6 +1,7 @@
 /**
  * `npm run desktops NAME [WORD…]`: tries the pet on a real desktop, with all checks or those with these words in the name.
- * `npm run desktops -- NAME --tests [FILE…]`: runs the tests of the whole application on that desktop's Debian instead.
+ * `npm run desktops -- NAME --tests [FILE…]`: runs the tests of the whole application instead, on that desktop's Debian
+ * and under its window manager.
  */
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -27,7 +28,7 @@ await run(async () => {
   const tryOut = async () => {
     await machine.start();
     say(`${desktop.name} is there`);
-    const line = isForTests ? wholeApplication(rest.slice(1)) : onDesktop(name, rest);
+    const line = isForTests ? wholeApplication(desktop, rest.slice(1)) : onDesktop(name, rest);
     return Promise.race([machine.run('inherit', ...line), machine.failure()]);
   };
   try {
@@ -45,9 +46,11 @@ function onDesktop(name, words) {
   return ['env', `VANTREL_DESKTOP=${name}`, 'vitest', 'run', '--config', 'test/desktops/vitest.config.ts', ...chosen];
 }
 
-/** @param {string[]} files */
-function wholeApplication(files) {
+/** @param {import('./desktops/systems.mjs').Desktop} desktop @param {string[]} files */
+function wholeApplication({ windowManager = '' }, files) {
   const needs = `import('./scripts/setup.mjs').then((it) => it.run(async () => (it.setUp('desktop', 'virtualScreen', 'tests'), 0)))`;
   const tests = 'exec vitest run --config test/vitest.config.ts "$@"';
-  return ['sh', '-c', `node -e "${needs}" && ${tests}`, 'sh', ...files];
+  if (!windowManager) say('Its window manager cannot run alone, so the tests have openbox');
+  const manager = `VANTREL_WINDOW_MANAGER=${windowManager}`;
+  return ['env', manager, 'sh', '-c', `node -e "${needs}" && ${tests}`, 'sh', ...files];
 }

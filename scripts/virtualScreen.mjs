@@ -218,7 +218,9 @@ export class VirtualScreen {
     const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
     this.environment.DISPLAY = `:${display.trim()}`;
     await this.#hideGrowingFrames();
-    await this.#start('openbox', ['--sm-disable', '--startup', 'echo ready']);
+    // Prints a line when it is there.
+    const manager = process.env.VANTREL_WINDOW_MANAGER || `exec openbox --sm-disable --startup 'echo ready'`;
+    await this.#start('sh', ['-c', manager], 'The window manager');
     // Goes to the background when it is ready, and ends with the server.
     await run('picom', ['--config', '/dev/null', '--backend', 'xrender', '-b'], { env: this.environment });
   }
@@ -272,13 +274,13 @@ export class VirtualScreen {
   }
 
   /** Starts a program, and returns its first output. @param {string} command @param {string[]} args */
-  async #start(command, args) {
+  async #start(command, args, name = command) {
     const program = this.#spawn(command, args);
     const said = new Promise((resolve) => program.stdout?.once('data', (data) => resolve(String(data))));
     const ended = new Promise((resolve) => program.once('close', resolve));
     const first = await Promise.race([said, ended.then(() => null), sleep(patience, null, { ref: false })]);
     if (typeof first === 'string') return first;
-    throw new Error(`${command} did not start: ${await readFile(join(this.runtime, `${command}.log`), 'utf8')}`);
+    throw new Error(`${name} did not start: ${await readFile(join(this.runtime, `${command}.log`), 'utf8')}`);
   }
 
   /** The system ends the program when this process is killed. @param {string} command @param {string[]} args */

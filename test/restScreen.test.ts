@@ -41,7 +41,9 @@ test('the keys lay it over whatever fills the screen, and who had the keyboard h
 
   await rest();
   await pressKeys();
-  await isBackAtWork();
+  // Marco hands the keyboard to nobody when a window goes while a shortcut is still held.
+  if (programsOf(pet, /^marco/).length) await isOver();
+  else await isBackAtWork();
 
   // Ended by the button, with the keyboard and then with the mouse.
   const screen = await rest();

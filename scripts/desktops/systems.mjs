@@ -13,6 +13,7 @@ import { Hindrance, packages, say } from '../setup.mjs';
  * @property {string} packages
  * @property {string} start Script that starts the desktop and runs until that ends.
  * @property {string} [settle] Script to run once the desktop has started.
+ * @property {string} [windowManager] Script that starts its window manager on the screen of a test.
  * @property {Record<string, string>} [environment]
  */
 
@@ -31,6 +32,13 @@ const onVirtualScreen = (/** @type {string} */ start, options = '') => `
   dbus-update-activation-environment --all
   ${start}`;
 
+/** Without the rest of its desktop. Prints a line when it is there, and leaves pictures to the compositor of the tests. */
+const alone = (/** @type {string} */ manager, first = '') => `
+  until [ -S $XDG_RUNTIME_DIR/bus ]; do sleep 0.1; done
+  ${first}
+  xprop -root -spy | grep --max-count=1 ^_NET_CURRENT_DESKTOP &
+  exec ${manager}`;
+
 const wayland = { XDG_SESSION_TYPE: 'wayland', WAYLAND_DISPLAY: 'wayland-0' };
 
 const kde = {
@@ -39,6 +47,11 @@ const kde = {
   packages: 'plasma-desktop plasma-workspace kwin-x11 breeze breeze-gtk-theme kde-config-gtk-style dolphin',
   // Until then its splash screen covers everything.
   settle: '! pgrep ksplash',
+  windowManager: alone(
+    'kwin_x11',
+    `kwriteconfig6 --file kwinrc --group Compositing --key Enabled false
+    kwriteconfig6 --file kwinrc --group Desktops --key Number 4`,
+  ),
 };
 const kdeSettings = 'kwriteconfig6 --file kscreenlockerrc --group Daemon --key Autolock false';
 
@@ -66,12 +79,17 @@ export const desktops = {
     release: 'bookworm',
     packages: 'xfce4 xfce4-notifyd adwaita-icon-theme',
     start: onVirtualScreen('xfce4-session'),
+    windowManager: alone(
+      'xfwm4 --compositor=off',
+      '/usr/lib/*/xfce4/xfconf/xfconfd & until xfconf-query --list >&2; do sleep 0.1; done',
+    ),
   },
   mate: {
     name: 'MATE',
     release: 'trixie',
     packages: 'mate-desktop-environment-core mate-notification-daemon mate-themes',
     start: onVirtualScreen('mate-session'),
+    windowManager: alone('marco --sm-disable --no-composite'),
   },
   kde: { ...kde, start: onVirtualScreen(`${kdeSettings}; startplasma-x11`) },
   'kde-wayland': {

@@ -176,11 +176,13 @@ test('a closed window leaves no process behind, and the next one has all that it
 test('a window ends where the hand has pulled it, also when the application was busy meanwhile', async () => {
   const hand = new Hand(screen.environment, density);
   const grip = { x: 500, y: 350 };
+  // As far as the edge of the screen: some window managers let no window leave it.
+  const away = { x: 1060, y: 500 };
   const pulls: Point[] = [];
   const off = desktop.ipc.on('pulled to', (_, x, y) => pulls.push({ x: Number(x), y: Number(y) }));
   for (const [from, to] of [
-    [grip, { x: 1100, y: 500 }],
-    [{ x: 1100, y: 500 }, grip],
+    [grip, away],
+    [away, grip],
   ] as const) {
     await hand.move(from);
     await hand.press();
