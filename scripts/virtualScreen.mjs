@@ -218,7 +218,7 @@ export class VirtualScreen {
     const display = await this.#start('Xvfb', [...server, '-fbdir', this.runtime, '-auth', XAUTHORITY]);
     this.environment.DISPLAY = `:${display.trim()}`;
     await this.#hideGrowingFrames();
-    // Prints a line when it is there.
+    // A shell script that prints a line when the window manager is there.
     const manager = process.env.VANTREL_WINDOW_MANAGER || `exec openbox --sm-disable --startup 'echo ready'`;
     await this.#start('sh', ['-c', manager], 'The window manager');
     // Goes to the background when it is ready, and ends with the server.

@@ -32,7 +32,10 @@ const onVirtualScreen = (/** @type {string} */ start, options = '') => `
   dbus-update-activation-environment --all
   ${start}`;
 
-/** Without the rest of its desktop. Prints a line when it is there, and leaves pictures to the compositor of the tests. */
+/**
+ * Without the rest of its desktop, and without its compositor, since the screen of a test has one. `first` prints nothing:
+ * the first line says that the window manager is there.
+ */
 const alone = (/** @type {string} */ manager, first = '') => `
   until [ -S $XDG_RUNTIME_DIR/bus ]; do sleep 0.1; done
   ${first}
@@ -47,6 +50,7 @@ const kde = {
   packages: 'plasma-desktop plasma-workspace kwin-x11 breeze breeze-gtk-theme kde-config-gtk-style dolphin',
   // Until then its splash screen covers everything.
   settle: '! pgrep ksplash',
+  // The tests go to other workspaces, and KWin has only one by itself.
   windowManager: alone(
     'kwin_x11',
     `kwriteconfig6 --file kwinrc --group Compositing --key Enabled false
@@ -81,7 +85,7 @@ export const desktops = {
     start: onVirtualScreen('xfce4-session'),
     windowManager: alone(
       'xfwm4 --compositor=off',
-      '/usr/lib/*/xfce4/xfconf/xfconfd & until xfconf-query --list >&2; do sleep 0.1; done',
+      '/usr/lib/*/xfce4/xfconf/xfconfd & until xfconf-query --list > /dev/null; do sleep 0.1; done',
     ),
   },
   mate: {
