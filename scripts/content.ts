@@ -12,8 +12,6 @@ import { computeTapReplyId, computeTapReplyPackId } from '../src/main/companion/
 import { routineSceneFor } from '../src/shared/i18n/proactive.ts';
 import { type ProactiveMoment, proactiveMoments, type RoutineReminderType } from '../src/shared/proactive.ts';
 import type { Language } from '../src/shared/values.ts';
-import { checkTexts } from './packing/releaseCheck.ts';
-import { Hindrance, run } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
 const pathOf = (family: string, file = 'fallback-v1') => join(root, 'resources/content', family, `${file}.json`);
@@ -92,14 +90,10 @@ const createCheckIns = () =>
   );
 
 if (import.meta.main) {
-  await run(async () => {
-    const [time, commit] = process.argv.slice(2);
-    if (!time || !commit) throw new Hindrance('npm run content -- TIME COMMIT');
-    for (const { family, pack, provenance } of createPacks(time, commit)) {
-      writeFileSync(pathOf(family), pack);
-      writeFileSync(pathOf(family, 'fallback-v1.provenance'), provenance);
-    }
-    checkTexts();
-    return 0;
-  });
+  const [time, commit] = process.argv.slice(2);
+  if (!time || !commit) throw new Error('npm run content -- TIME COMMIT');
+  for (const { family, pack, provenance } of createPacks(time, commit)) {
+    writeFileSync(pathOf(family), pack);
+    writeFileSync(pathOf(family, 'fallback-v1.provenance'), provenance);
+  }
 }

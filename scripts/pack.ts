@@ -3,33 +3,26 @@
  * in the folder KEYS, creating those that are missing. A web server has to serve SITE as `/updates/plugins/v1/`.
  * `npm run pack -- KEYS SITE --sign` only signs the catalog again, which is valid for a day.
  */
-import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { pluginServer } from '../src/main/base/releaseSettings.ts';
 import { remoteOptionalPluginIds } from '../src/main/plugins/base/builtinManifests.ts';
 import { isSemver } from '../src/main/plugins/base/semver.ts';
 import { keysIn, settingsWith } from './packing/keys.ts';
-import { checkRelease } from './packing/releaseCheck.ts';
 import { Site } from './packing/site.ts';
 import { Hindrance, run, say } from './setup.mjs';
 
 await run(async () => {
-  const [folders, wishes] = [process.argv.slice(2, 4), process.argv.slice(4)];
-  // npm has gone to the project's own folder, wherever it was called.
-  const [keyFolder, siteFolder] = folders.map((folder) => resolve(process.env.INIT_CWD ?? '', folder));
+  const [keyFolder, siteFolder, ...wishes] = process.argv.slice(2);
   if (!keyFolder || !siteFolder) throw new Hindrance('npm run pack -- KEYS SITE [PLUGIN@VERSION …]');
   const now = new Date();
-  const keys = keysIn(keyFolder, now, siteFolder);
+  const keys = keysIn(keyFolder, now);
   const settings = settingsWith(keys);
   if (!pluginServer.host || !isDeepStrictEqual(settings, pluginServer)) {
     console.log(`\nexport const pluginServer: PluginServer = ${JSON.stringify(settings, null, 2)};\n`);
-    if (pluginServer.host)
-      say('Earlier releases will never know these keys. Sign with the former ones as long as people use those');
     throw new Hindrance(
       'No pet knows these keys yet. Put the lines above into src/main/base/releaseSettings.ts, with the name of your server.',
     );
   }
-  checkRelease();
   const site = new Site(siteFolder, keys);
   const isSigning = wishes.join() === '--sign';
   const { plugins, expiresAt } = isSigning

@@ -111,9 +111,8 @@ async function complaintsOf(browser: Browser, address: string, window: MemoryWin
 }
 
 test.each(['en', 'zh'] as const)('every page opens in Chromium without a complaint (%s)', async (language) => {
-  const home = temporaryFolder();
-  const desktop = new MemoryDesktop({ home, appPath: root, languages: [language] });
-  await launch(desktop, { VANTREL_USER_DATA_DIR: join(home, 'data'), VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1' });
+  const desktop = new MemoryDesktop({ home: temporaryFolder(), appPath: root, languages: [language] });
+  await launch(desktop, {});
   const address = await servePages(desktop);
   const browser = await Browser.start();
   onTestFinished(() => browser.close());

@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    setupFiles: ['test/plainRelease.ts'],
     include: ['test/**/*.test.ts'],
     testTimeout: 300_000,
     hookTimeout: 90_000,

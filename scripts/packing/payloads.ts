@@ -14,7 +14,6 @@ import {
 } from '../../src/main/plugins/packages/resources.ts';
 import { obsidianPlugin } from '../build.ts';
 import { root } from '../setup.mjs';
-import { checkTexts } from './releaseCheck.ts';
 
 const read = (...path: string[]) => readFileSync(join(root, ...path));
 
@@ -53,7 +52,6 @@ async function applicationFile(directory: string, file: string): Promise<Uint8Ar
 }
 
 function featureFiles(pluginId: string): PluginPackageFile[] {
-  if (pluginId === 'builtin.proactive-companion') checkTexts();
   return featureResourceFiles(pluginId).map((file) => ({
     path: `${featureResourcePath(pluginId)}/${file}`,
     bytes: featureFile(file),

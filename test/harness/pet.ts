@@ -56,7 +56,7 @@ export class Pet {
     this.screen = screen;
     this.#program = join(root, program ?? 'out/main/index.js');
     this.hand = new Hand(screen.environment, density);
-    // Only other builds fetch plugins, even when this release has keys for that.
+    // Only other builds fetch plugins, also when this release has keys for that.
     this.#environment = { ...(!program && { VANTREL_E2E_BUNDLED_FIRST_PARTY_PLUGINS: '1' }), ...environment };
   }
 
