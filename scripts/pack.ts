@@ -8,6 +8,7 @@ import { pluginServer } from '../src/main/base/releaseSettings.ts';
 import { remoteOptionalPluginIds } from '../src/main/plugins/base/builtinManifests.ts';
 import { isSemver } from '../src/main/plugins/base/semver.ts';
 import { keysIn, settingsWith } from './packing/keys.ts';
+import { checkRelease } from './packing/releaseCheck.ts';
 import { Site } from './packing/site.ts';
 import { Hindrance, run, say } from './setup.mjs';
 
@@ -15,14 +16,17 @@ await run(async () => {
   const [keyFolder, siteFolder, ...wishes] = process.argv.slice(2);
   if (!keyFolder || !siteFolder) throw new Hindrance('npm run pack -- KEYS SITE [PLUGIN@VERSION …]');
   const now = new Date();
-  const keys = keysIn(keyFolder, now);
+  const keys = keysIn(keyFolder, now, siteFolder);
   const settings = settingsWith(keys);
   if (!pluginServer.host || !isDeepStrictEqual(settings, pluginServer)) {
     console.log(`\nexport const pluginServer: PluginServer = ${JSON.stringify(settings, null, 2)};\n`);
     throw new Hindrance(
-      'No pet knows these keys yet. Put the lines above into src/main/base/releaseSettings.ts, with the name of your server.',
+      'No pet knows these keys yet. Put the lines above into src/main/base/releaseSettings.ts, with the name of your server.' +
+        (pluginServer.host &&
+          '\nEarlier releases will never know them. Go on with the former keys as long as people use those.'),
     );
   }
+  checkRelease();
   const site = new Site(siteFolder, keys);
   const isSigning = wishes.join() === '--sign';
   const { plugins, expiresAt } = isSigning

@@ -16,10 +16,10 @@ export interface MakerKeys {
 const kinds = ['catalog', 'package'] as const;
 
 /** Reads the newest keys in the folder, and creates those that are missing. `site` is the folder of the web server. */
-export function keysIn(folder: string, now: Date, site?: string): MakerKeys {
-  const liesIn = (place: string) => !relative(realPathOf(place), realPathOf(folder)).startsWith('..');
-  if (liesIn(root)) throw new Hindrance('Keep the keys outside of the project, or they end up in its history.');
-  if (site && liesIn(site)) throw new Hindrance('Keep the keys outside of SITE, or the web server hands them out.');
+export function keysIn(folder: string, now: Date, site = root): MakerKeys {
+  if ([root, site].some((open) => !relative(realPathOf(open), realPathOf(folder)).startsWith('..'))) {
+    throw new Hindrance('Keep the keys outside of the project and of SITE, or everybody gets them.');
+  }
   const [catalog, packages] = kinds.map((kind) => keyIn(folder, kind) ?? makeKey(folder, kind, now)) as [
     SigningKey,
     SigningKey,
@@ -39,12 +39,10 @@ function keyIn(folder: string, kind: string): SigningKey | undefined {
 }
 
 function makeKey(folder: string, kind: string, now: Date): SigningKey {
-  const known = { ...pluginServer.catalogSigningKeys, ...pluginServer.packageSigningKeys };
-  const idOf = (version: number) => `vantrel-${kind}-${now.toISOString().slice(0, 10)}-v${version}`;
-  let version = 1;
-  // Under the same name it would take the place of a key that has signed what users have installed.
-  while (idOf(version) in known) version++;
-  const keyId = idOf(version);
+  const today = `vantrel-${kind}-${now.toISOString().slice(0, 10)}-v`;
+  const known = Object.keys({ ...pluginServer.catalogSigningKeys, ...pluginServer.packageSigningKeys });
+  // Under the name of another one it would take its place, and what that one has signed would be refused.
+  const keyId = today + (known.filter((id) => id.startsWith(today)).length + 1);
   const { privateKey } = generateKeyPairSync('ed25519');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, `${keyId}.pem`), privateKey.export({ type: 'pkcs8', format: 'pem' }), {

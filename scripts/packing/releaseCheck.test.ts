@@ -5,38 +5,37 @@ import { contentServer, pluginServer } from '../../src/main/base/releaseSettings
 import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { root } from '../setup.mjs';
 import { keysIn, settingsWith } from './keys.ts';
-import { checkRelease, checkTexts } from './releaseCheck.ts';
+import { checkRelease } from './releaseCheck.ts';
 
 vi.mock('../../src/main/base/releaseSettings.ts', () => ({ contentServer: {}, pluginServer: {} }));
 
-const none = { content: { host: '', keys: [] }, plugins: { host: '', catalogSigningKeys: {}, packageSigningKeys: {} } };
 const reset = () => {
-  Object.assign(contentServer, none.content);
-  Object.assign(pluginServer, none.plugins);
+  Object.assign(contentServer, { host: '', keys: [] });
+  Object.assign(pluginServer, { host: '', catalogSigningKeys: {}, packageSigningKeys: {} });
 };
 reset();
 afterEach(reset);
 
-test('this release can be built, and one that would spoil something cannot', () => {
+test('a version that no plugin knows is told', () => {
   checkRelease();
-  expect(() => checkRelease('0.6.0')).toThrow('No plugin would run in version 0.6.0');
-
-  const keys = keysIn(temporaryFolder(), new Date());
-  Object.assign(pluginServer, settingsWith(keys), { host: 'https://pal.example.org' });
-  expect(() => checkRelease()).toThrow('is not the name of a server');
-  pluginServer.host = 'pal.example.org';
-  checkRelease();
-
-  const publicKeyPem = keys.catalog.privateKey.export({ type: 'pkcs8', format: 'pem' });
-  Object.assign(contentServer, { host: 'pal.example.org', keys: [{ keyId: 'texts', publicKeyPem }] });
-  expect(() => checkRelease()).toThrow('texts in src/main/base/releaseSettings.ts is not a public Ed25519 key');
+  expect(() => checkRelease({ version: '7.0.0' })).toThrow('No plugin would run in version 7.0.0');
 });
 
-test('a text that was changed without its digest is not packed', () => {
+test('a server that is none and a private key in the wrong place are told', () => {
+  const keys = keysIn(temporaryFolder(), new Date());
+  Object.assign(pluginServer, settingsWith(keys), { host: 'https://pal.example.org' });
+  expect(() => checkRelease()).toThrow('the name of a server, such as pal.example.org');
+  pluginServer.host = 'pal.example.org';
+  checkRelease();
+  const publicKeyPem = keys.catalog.privateKey.export({ type: 'pkcs8', format: 'pem' });
+  Object.assign(contentServer, { keys: [{ keyId: 'texts', publicKeyPem }] });
+  expect(() => checkRelease()).toThrow('Never put a private key there');
+});
+
+test('a text that was changed without its digest is told', () => {
   const folder = temporaryFolder();
   cpSync(join(root, 'resources/content'), folder, { recursive: true });
-  checkTexts(folder);
   const path = join(folder, 'tap-replies/fallback-v1.json');
   writeFileSync(path, readFileSync(path, 'utf8').replace('"en": "', '"en": "Oh! '));
-  expect(() => checkTexts(folder)).toThrow('npm run content');
+  expect(() => checkRelease({ texts: folder })).toThrow('npm run content');
 });

@@ -5,6 +5,7 @@ import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
 import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';
+import type { PluginManifest } from '../../src/main/plugins/base/manifest.ts';
 import { compareSemver } from '../../src/main/plugins/base/semver.ts';
 import { readPluginArchive } from '../../src/main/plugins/packages/archive.ts';
 import {
@@ -23,10 +24,6 @@ import { verifyPluginPackage } from '../../src/main/plugins/packages/verifyPacka
 import { Hindrance, root } from '../setup.mjs';
 import type { MakerKeys } from './keys.ts';
 import { payloadOf } from './payloads.ts';
-
-const ownServer =
-  'Give this release a server name and a folder of its own. Raise "version" in\n' +
-  'src/main/plugins/base/builtinManifests.ts too, or nobody is offered the new packages.';
 
 /** The folder that a web server offers to all pets. All that goes in is first checked as in the application. */
 export class Site {
@@ -64,11 +61,8 @@ export class Site {
     try {
       return parsePluginCatalog(bytes, Date.parse(JSON.parse(bytes.toString()).generatedAt)).plugins;
     } catch (error) {
-      if ((error as { code?: string }).code !== 'CATALOG_SECURITY_PROFILE_CHANGED') throw error;
       const { pluginId } = error as { pluginId?: string };
-      throw new Hindrance(
-        `${pluginId} may touch other things than before, so pets of an earlier release would refuse the whole catalog.\n${ownServer}`,
-      );
+      throw pluginId ? misfit(pluginId) : error;
     }
   }
 
@@ -79,9 +73,10 @@ export class Site {
     const files = signPackage(manifest, await payloadOf(id, version), this.#keys.package);
     const archive = await archivePackage(files);
     const sha256 = hash('sha256', archive);
-    if (before) {
-      assertNewer(before, version, sha256);
-      await this.#assertSameFiles(before, files);
+    if (before && before.artifact.sha256 !== sha256) {
+      const offered = join(this.#folder, before.artifact.url.slice(pluginDistributionBaseUrl.length));
+      if (fixedPartsOf(await readPluginArchive(offered)) !== fixedPartsOf(files)) throw misfit(id);
+      assertNewer(before.manifest, version);
     }
     const url = pluginArtifactUrl(id, version, sha256);
     await this.#store(url.slice(pluginDistributionBaseUrl.length), archive);
@@ -91,21 +86,6 @@ export class Site {
       signerKeyId: this.#keys.package.keyId,
       artifact: { url, bytes: archive.length, sha256 },
     };
-  }
-
-  /** Pets take only packages with exactly the files that their release knows. */
-  async #assertSameFiles({ manifest, artifact }: PluginCatalogEntry, files: readonly PluginPackageFile[]) {
-    const offered = join(this.#folder, artifact.url.slice(pluginDistributionBaseUrl.length));
-    if (!existsSync(offered)) return;
-    const namesOf = (list: readonly PluginPackageFile[]) =>
-      list
-        .map(({ path }) => path)
-        .toSorted()
-        .join();
-    if (namesOf(await readPluginArchive(offered)) === namesOf(files)) return;
-    throw new Hindrance(
-      `${manifest.id} holds other files than before, so pets of an earlier release would refuse it.\n${ownServer}`,
-    );
   }
 
   async #store(name: string, archive: Uint8Array): Promise<void> {
@@ -136,12 +116,26 @@ export class Site {
 }
 
 /** Pets refuse a different package with a version that they have already. */
-function assertNewer({ manifest, artifact }: PluginCatalogEntry, version: string, sha256: string): void {
-  const order = compareSemver(version, manifest.version);
-  if (order > 0 || (order === 0 && sha256 === artifact.sha256)) return;
+function assertNewer({ id, version: offered }: PluginManifest, version: string): void {
+  const order = compareSemver(version, offered);
+  if (order > 0) return;
   throw new Hindrance(
     order < 0
-      ? `${manifest.id} has been offered as ${manifest.version} already, and nobody goes back to ${version}.`
-      : `${manifest.id} has changed since ${version} was packed. Give it a later version: ${manifest.id}@…`,
+      ? `${id} has been offered as ${offered} already, and nobody goes back to ${version}.`
+      : `${id} has changed since ${version} was packed. Give it a later version: ${id}@…`,
   );
 }
+
+/** What pets know of a package by heart: its file names, the manifests for other programs and the keys for texts. */
+const fixedPartsOf = (files: readonly PluginPackageFile[]): string =>
+  files
+    .map(({ path, bytes }) => (/application-resources.*manifest|signing-keys/.test(path) ? path + bytes : path))
+    .toSorted()
+    .join();
+
+const misfit = (pluginId: string) =>
+  new Hindrance(
+    `Pets of an earlier release would refuse the new ${pluginId}. Give this release a server name and a folder of its\n` +
+      'own, and raise "version" in src/main/plugins/base/builtinManifests.ts, or nobody is offered the new packages.\n' +
+      'The catalog of an earlier release is signed with the sources of that release.',
+  );
