@@ -27,8 +27,8 @@ export function checkRelease({ version = own.version, texts = join(root, 'resour
     },
   );
   refuseWith(
-    'The pet would say nothing. After each change in resources/content comes "npm run content -- TIME COMMIT", with a\n' +
-      'time such as 2027-01-01T10:00:00Z and all 40 digits of a commit.',
+    'The pet would say nothing with these texts. After each change in resources/content, call\n' +
+      '"npm run content -- TIME COMMIT", with a time such as 2027-01-01T10:00:00Z and all 40 digits of a commit.',
     () => verifyContentPacks(texts),
   );
 }
@@ -37,6 +37,6 @@ function refuseWith(remedy: string, check: () => void): void {
   try {
     check();
   } catch (error) {
-    throw new Hindrance(`${(error as Error).message}\n${remedy}`);
+    throw new Hindrance(`${remedy}\n(${(error as Error).message})`);
   }
 }
