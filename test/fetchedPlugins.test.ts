@@ -97,7 +97,7 @@ test('a user fetches a plugin, has it put a file away, updates it, takes that ba
   await until('the file to be put away', () => !existsSync(join(desktop, 'plan')));
   await (await pet.window('pet')).click({ css: '.bubble-close' });
 
-  await site.pack(new Map([['builtin.desktop-archive', '0.5.1']]), Date.now());
+  await site.pack(new Map([['builtin.desktop-archive', '99.0.0']]), Date.now());
   await settings.click('Refresh official catalog');
   await settings.see('Official plugin catalog refreshed');
   await press('Disable', archive, 'disabled');

@@ -8,6 +8,7 @@ import { canonicalizeJcs } from '../../src/main/base/canonicalJson.ts';
 import { pluginServer } from '../../src/main/base/releaseSettings.ts';
 import { temporaryFolder } from '../../src/main/base/temporaryFolder.fixture.ts';
 import { remoteOptionalPluginIds } from '../../src/main/plugins/base/builtinManifests.ts';
+import { requireDistributionEntry } from '../../src/main/plugins/base/distribution.ts';
 import { pluginArtifactUrl, pluginDistributionBaseUrl } from '../../src/main/plugins/packages/catalog.ts';
 import { PluginInstaller } from '../../src/main/plugins/packages/install/installer.ts';
 import { signCatalog } from '../../src/main/plugins/packages/packing.ts';
@@ -32,6 +33,7 @@ vi.mock('../../src/main/base/releaseSettings.ts', () => ({
 }));
 
 const codex = 'agent.codex';
+const first = requireDistributionEntry(codex).targetManifest.version;
 const start = Date.parse('2027-03-01T08:00:00Z');
 const folder = temporaryFolder({ until: afterAll });
 let keys: MakerKeys;
@@ -78,15 +80,15 @@ test('all plugins make their way from the packer to the pet, are updated, go bac
   const distribution = open();
   await distribution.refreshCatalog();
   for (const id of remoteOptionalPluginIds) {
-    expect(await distribution.downloadAndInstall(id)).toMatchObject({ status: 'installed', version: '0.5.0' });
+    expect(await distribution.downloadAndInstall(id)).toMatchObject({ status: 'installed', version: first });
   }
-  await site.pack(new Map(remoteOptionalPluginIds.map((id) => [id, '0.5.1'])), start + 2000);
+  await site.pack(new Map(remoteOptionalPluginIds.map((id) => [id, '99.0.0'])), start + 2000);
   await distribution.refreshCatalog();
   for (const id of remoteOptionalPluginIds) {
     const { snapshot } = await distribution.downloadAndInstall(id);
-    expect(snapshot).toMatchObject({ current: { version: '0.5.1' }, previous: { version: '0.5.0' } });
+    expect(snapshot).toMatchObject({ current: { version: '99.0.0' }, previous: { version: first } });
     const back = await installer.rollbackToPrevious(id, snapshot.current.installId);
-    expect(back).toMatchObject({ pluginId: id, version: '0.5.0' });
+    expect(back).toMatchObject({ pluginId: id, version: first });
     await installer.uninstallPlugin(id, snapshot.previous!.installId);
   }
   expect(readdirSync(join(home, 'install'), { recursive: true })).toEqual(['plugins']);
@@ -212,7 +214,7 @@ test('a genuine package that is not the one in the catalog is refused', async ()
   const { plugins, ...catalog } = await distribution.refreshCatalog();
   const entry = plugins.find(({ manifest }) => manifest.id === codex)!;
   const { sha256, url } = entry.artifact;
-  const next = pluginArtifactUrl(codex, '0.5.9', sha256);
+  const next = pluginArtifactUrl(codex, '99.0.1', sha256);
   const offer = (later: number, artifactUrl: string, version: string) => {
     const { trust, sha256: _, signer, ...rest } = catalog;
     const artifact = { ...entry.artifact, url: artifactUrl };
@@ -221,13 +223,13 @@ test('a genuine package that is not the one in the catalog is refused', async ()
     writeFileSync(offered('catalog.json'), bytes);
     writeFileSync(offered('catalog.sig.json'), signCatalog(bytes, keys.catalog));
   };
-  offer(1, next, '0.5.9');
+  offer(1, next, '99.0.1');
   const path = (address: string) => offered(address.slice(pluginDistributionBaseUrl.length));
   cpSync(path(url), path(next));
   await distribution.refreshCatalog();
   expect(await codeOf(distribution.downloadAndInstall(codex))).toBe('PACKAGE_IDENTITY_MISMATCH');
   expect(await codeOf(distribution.downloadAndInstall('agent.dsh'))).toBe('PLUGIN_NOT_LISTED');
-  const later = open({ appVersion: '0.6.0' });
+  const later = open({ appVersion: '99.0.0' });
   await later.refreshCatalog();
   expect(await codeOf(later.downloadAndInstall(codex))).toBe('PLUGIN_INCOMPATIBLE');
   expect(await installer.readInstalledPlugin(codex)).toBeNull();

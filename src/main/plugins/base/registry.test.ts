@@ -46,7 +46,7 @@ test('what the registry of the pet refuses', () => {
     createBuiltinPluginRegistry(version, platform, {}, remote ? { remotePluginIds: [remote] } : {});
   expect(build('1.0', 'linux')).toThrow('宿主应用版本不是语义版本：1.0');
   expect(build('0.5.0', 'freebsd')).toThrow('宿主平台不受支持：freebsd');
-  expect(build('0.6.0', 'linux')).toThrow('必装插件不兼容：resource.characters (app-version)');
+  expect(build('99.0.0', 'linux')).toThrow('必装插件不兼容：resource.characters (app-version)');
   for (const id of ['system.pet-shell', 'feature.garden']) {
     expect(build('0.5.0', 'linux', id)).toThrow(`不可将未知或必装插件迁移为远程分发：${id}`);
   }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { remoteOptionalPluginIds } from './builtinManifests.ts';
+import { requireDistributionEntry } from './distribution.ts';
 import { generateReviewedEntryModule } from './reviewedEntry.ts';
 
 type Hooks = Record<string, (context: unknown) => Promise<void>>;
@@ -8,7 +9,7 @@ type Hooks = Record<string, (context: unknown) => Promise<void>>;
  * Loads the module of a package of that version. `run` calls its hooks and returns what they have asked of the
  * application.
  */
-async function start(id: string, version?: string) {
+async function start(id: string, version = requireDistributionEntry(id).targetManifest.version) {
   const source = Buffer.from(generateReviewedEntryModule(id, version)).toString('base64');
   // The random fragment keeps one test from getting the module of another.
   const { default: hooks }: { default: Hooks } = await import(
@@ -25,7 +26,7 @@ async function start(id: string, version?: string) {
     },
   );
   const run = async (...names: string[]) => {
-    for (const name of names) await hooks[name]!({ plugin: { id, version: version ?? '0.5.0' }, capabilities });
+    for (const name of names) await hooks[name]!({ plugin: { id, version }, capabilities });
     return asked.splice(0);
   };
   return { hooks, run };

@@ -65,7 +65,7 @@ test('a plugin asks the application for everything', async () => {
   ]);
   expect(told[1]).toEqual(['writeGrantedFile', 'two', Buffer.of(0, 255)]);
   expect(told.at(-1)![1]).toEqual({
-    plugin: { id: pluginId, version: '0.5.0' },
+    plugin: { id: pluginId, version: expect.any(String) },
     bytes: [1, 2, 255],
     bytesAre: 'Uint8Array',
     status: 200,

@@ -141,7 +141,10 @@ test('a plugin is on when the user wants it, from one start of the application t
   const { plugin: last } = open();
   await expect(last.restoreEnabled()).rejects.toThrow(failing('EXPLICIT_ENABLE_REQUIRED'));
   const { uninstall, lifecycle } = await last.uninstall();
-  expect([uninstall.version, lifecycle]).toMatchObject(['0.5.0', { installed: false, enabled: false }]);
+  expect([uninstall.version, lifecycle]).toMatchObject([
+    requireDistributionEntry(pluginId).targetManifest.version,
+    { installed: false, enabled: false },
+  ]);
   expect(processes).toHaveLength(2);
 });
 
@@ -209,7 +212,7 @@ test('a version whose installation was cut short is there at the next start, swi
   };
   await takenOver();
   const { current: previous } = installed!;
-  installed = { ...examplePackage(folder, { version: '0.6.0' }), previous };
+  installed = { ...examplePackage(folder, { version: '99.0.0' }), previous };
   await expect(open().plugin.restoreEnabled()).rejects.toThrow(failing('STATE_MISMATCH'));
   await takenOver();
   const documents = join(folder, 'state/host.first-party-local-lifecycle');
@@ -221,7 +224,10 @@ test('a version whose installation was cut short is there at the next start, swi
   await expect(plugin.rollback()).rejects.toThrow(failing('PLUGIN_RUNNING'));
   await plugin.disable();
   const { rollback, lifecycle } = await plugin.rollback();
-  expect([rollback.version, lifecycle]).toMatchObject(['0.5.0', { enabled: false, previousVersion: '0.6.0' }]);
+  expect([rollback.version, lifecycle]).toMatchObject([
+    previous.version,
+    { enabled: false, previousVersion: '99.0.0' },
+  ]);
 });
 
 test('safe mode and revoked rights end a plugin at once, and nothing starts by itself afterwards', async () => {

@@ -40,7 +40,7 @@ const refusalOf = async (given: readonly PluginPackageFile[], host = trust()) =>
 
 test.each<[string, Partial<PackageHost>]>([
   ['INVALID_HOST_CONTEXT', { platform: 'plan9' }],
-  ['APP_INCOMPATIBLE', { appVersion: '0.6.0' }],
+  ['APP_INCOMPATIBLE', { appVersion: '99.0.0' }],
   ['UNTRUSTED_SIGNER', { trustedKeys: new Map() }],
   ['SIGNER_NOT_AUTHORIZED', trust({ allowedPluginIds: ['builtin.desktop-archive'] })],
   ['SIGNATURE_INVALID', trust({ publicKey: stranger.publicKey })],
