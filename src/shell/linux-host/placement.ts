@@ -118,10 +118,14 @@ export class Placement {
     const [x, y] = this.#window.get_position();
     const [width, height] = this.#window.get_size();
     const place = { x, y, width, height };
-    if (sameRectangle(place, toGtk(this.#bounds))) {
+    const wanted = toGtk(this.#bounds);
+    if (sameRectangle(place, wanted)) {
       if (this.#isMisplaced()) this.#stand(place);
-    } else if (Date.now() - this.#placedAt < obeyed) this.#settle();
-    else {
+    } else if (Date.now() - this.#placedAt < obeyed) {
+      // GTK may hear of the old size while the new one is on its way, and then asks for the old one again.
+      if (!sameSize(place, wanted)) this.#window.resize(wanted.width, wanted.height);
+      this.#settle();
+    } else {
       this.#bounds = fromGtk(place);
       this.#size = place;
       this.#given.moved(this.#bounds);
