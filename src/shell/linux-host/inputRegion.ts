@@ -28,6 +28,10 @@ export class InputRegion {
   constructor(window: Gtk.Window, page: ClearPage) {
     this.#window = window;
     this.#page = page;
+    // Not only with the next picture: until then, clicks would fall through where the window has grown.
+    window.connect('size-allocate', () => {
+      if (this.#mouse === 'taken') this.#renew();
+    });
   }
 
   set(mouse: WindowState['mouse']): void {
@@ -37,17 +41,21 @@ export class InputRegion {
 
   /** Call it for each new picture of the page. */
   follow(): void {
-    if (this.#mouse === 'ignored' || this.#timer !== null) return;
+    if (this.#mouse !== 'forwarded' || this.#timer !== null) return;
     this.#timer = GLib.timeout_add(GLib.PRIORITY_DEFAULT, reshaped, () => {
       this.#timer = null;
-      const wanted = this.#wanted;
-      if (difference(wanted, this.#region) > breath) this.#apply(wanted);
+      this.#renew();
       return GLib.SOURCE_REMOVE;
     });
   }
 
   stop(): void {
     if (this.#timer !== null) GLib.source_remove(this.#timer);
+  }
+
+  #renew(): void {
+    const wanted = this.#wanted;
+    if (difference(wanted, this.#region) > breath) this.#apply(wanted);
   }
 
   get #wanted(): cairo.Region {
