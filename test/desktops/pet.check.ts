@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { Point } from '../../src/shell/desktop.ts';
+import type { Target } from '../harness/appWindow.ts';
 import { reachFor } from '../harness/livingPet.ts';
 import { type PetOptions, startPet } from '../harness/startPet.ts';
 import { until } from '../harness/until.ts';
@@ -125,12 +126,19 @@ test('a click on it is for it, and one beside it for what lies there, at once', 
 test('it can be clicked while it asks about a reminder, and so can its questions', async () => {
   const environment = { VANTREL_E2E_LOCAL_PROVIDER_URL: 'http://127.0.0.1:9' };
   const { window } = await startHere('with', { environment });
-  await window.click({ css: '.dock-launcher' });
+  const click = async (target: Target) => {
+    await window.pointAt(target);
+    // GNOME notices a moment later than the pet who is to get the click.
+    await sleep(500);
+    await window.click(target);
+  };
+  await click({ css: '.dock-launcher' });
   // Not every hand can type here.
   await window.evaluate(`document.execCommand('insertText', false, 'remind me in 10 minutes to drink')`);
-  await window.click({ css: '.dock-send' });
-  await window.click({ css: '.pet-drag' });
-  await window.click('Cancel');
+  await click({ css: '.dock-send' });
+  await window.see('Cancel');
+  await click({ css: '.pet-drag' });
+  await click('Cancel');
   await window.miss('Cancel');
 });
 
