@@ -3,7 +3,7 @@ import { characterFaces, cutOut } from '../../../../shared/characterResources/fa
 import { idleTossVisual, type TossVisualState } from '../../../../shared/petWindow.ts';
 import { type CharacterId, defaultCharacterId } from '../../../../shared/values.ts';
 import { getCharacterRendererProfile } from '../../kit/characterResources.ts';
-import { setCharacterHitTest } from '../characterOutline.ts';
+import { noteCharacterMove, setCharacterHitTest } from '../characterOutline.ts';
 import { pageTime } from '../pageTime.ts';
 import { Stroke } from '../petLongPressModes/Stroke.tsx';
 import { resolveTossRenderProfile } from '../petLongPressModes/toss/tossRenderProfile.ts';
@@ -85,6 +85,9 @@ export function CharacterView(props: CharacterViewProps) {
     if (tapNonce > 0) tap();
   }, [tapNonce, tap]);
   useEffect(() => () => setCharacterHitTest(null), []);
+  // A shaken pet that lay flat has risen, perhaps under a pointer that rests.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it is up again
+  useEffect(noteCharacterMove, [shake.phase]);
 
   const isStill = reducedMotion || suspended || isStirring;
   const isHeld = manipulation.phase === 'lifted';
