@@ -89,8 +89,11 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
   const pet = await startPet();
   const window = await pet.window('pet');
   const reactions: (string | undefined)[] = [];
-  while (!reactions.includes('dizzy') && !reactions.includes('feign')) {
-    const { y } = await reachFor(pet, window);
+  // One of them lies down flat.
+  while (!reactions.includes('feign')) {
+    const middle = await reachFor(pet, window);
+    const y = middle.y - 18;
+    await pet.hand.move({ x: middle.x, y });
     await pet.hand.press();
     // Far from the edges, and wide enough that a busy page, which gets only some of the moves, notices each turn.
     const x = pet.screen.width / 2;
@@ -105,9 +108,8 @@ test('a shaken pet reacts, in pictures of its own too, and then is its old self'
     reactions.push(shakeReaction);
     await pet.hand.release();
     await untilAtRest(window);
-    await pet.hand.move({ x, y });
+    await until('its head to be back under the mouse that rests', () => window.takesMouse());
   }
-  await reachFor(pet, window);
   // The page reads the pixels of these pictures, which fails when they come from another origin.
   expect(pet.said).not.toContain('SecurityError');
 });
