@@ -14,8 +14,8 @@ const machineScript = `
   mount -t overlay -o "lowerdir=$1,upperdir=changes,workdir=work" overlay system
   cd system
   mount -t proc proc proc
-  # Sessions use abstract sockets named after process ids, and share the network: each container starts at
-  # an id far from those of the others.
+  # Sessions use abstract sockets named after process ids, and share the network: the ids of each container begin far
+  # from those of the others.
   echo $(($2 * 997 % 30000)) > proc/sys/kernel/ns_last_pid
   mount -t sysfs -o ro sysfs sys
   for folder in dev run; do mount -t tmpfs -o mode=755 tmpfs $folder; done
